@@ -14,7 +14,7 @@ import { startMediaServer } from '../../test/network/media-server.ts';
 import { startTestRelay } from '../../test/network/relay.ts';
 import { found } from './found.ts';
 
-test('a new community keeps its messages, and its media server has the pictures for newcomers', async () => {
+test('found creates a community whose messages never expire, and uploads the default avatars', async () => {
   const [relay, media] = [await startTestRelay(), await startMediaServer()];
   const print = vi.spyOn(console, 'log').mockImplementation(() => {});
   onTestFinished(async () => {

@@ -29,7 +29,7 @@ function prove(key = roomKey, { ageSecs = 0, url = ORIGIN + path } = {}): string
 }
 const ask = (proof: string) => fetch(address + path, { headers: { Authorization: proof } });
 
-test('whoever has the key of a call gets a token for its room alone, once for each proof', async () => {
+test('the broker issues one token per proof, valid only for the room of the key that signed it', async () => {
   const proof = prove();
   const { token, url } = (await (await ask(proof)).json()) as { token: string; url: string };
   expect(url).toBe('wss://media.example');
@@ -39,8 +39,8 @@ test('whoever has the key of a call gets a token for its room alone, once for ea
 });
 
 test.each([
-  ['the key of another call', prove(otherKey)],
-  ['an old proof', prove(roomKey, { ageSecs: 90 })],
+  ['a proof by the key of another call', prove(otherKey)],
+  ['an expired proof', prove(roomKey, { ageSecs: 90 })],
   ['a proof for another broker', prove(roomKey, { url: `https://other.example${path}` })],
-  ['no proof', 'Tavrine e30='],
-])('%s lets nobody in', async (_, proof) => expect((await ask(proof)).status).toBe(401));
+  ['an empty object instead of a proof', 'Tavrine e30='],
+])('the broker rejects %s with status 401', async (_, proof) => expect((await ask(proof)).status).toBe(401));

@@ -60,7 +60,7 @@ afterEach(async () => {
   localStorage.clear();
 });
 
-describe('addresses of somebody signed in', () => {
+describe('routes of a signed-in user', () => {
   test.each([
     ['/', CHAT],
     [`${HOME}/all`, `${HOME}/all`],
@@ -80,22 +80,22 @@ describe('addresses of somebody signed in', () => {
     expect(getPendingSignupInvitation()).toBeUndefined();
   });
 
-  test('direct messages that are switched off lead to the start', async () => {
+  test('the direct messages redirect to the main chat if they are disabled', async () => {
     await open('/dm', { dmsDisabled: true });
     await vi.waitFor(() => expect(address()).toBe(CHAT));
   });
 
-  test('nothing is where no route leads', async () => {
+  test('an unknown address shows the 404 page', async () => {
     const screen = await open('/a/b');
     await expect.element(screen.getByText('404')).toBeVisible();
   });
 });
 
-describe('somebody signed out', () => {
+describe('routes of a signed-out user', () => {
   beforeEach(() => signIn(false));
 
   test.each([`${HOME}/all`, '/dm', '/settings', '/notifications'])(
-    '%s leads to the landing page, and is there after signing in',
+    '%s redirects to the landing page, and opens after the login',
     async (path) => {
       const screen = await open(path);
       await expect.element(screen.getByRole('button', { name: 'Sign in' })).toBeVisible();
@@ -105,7 +105,7 @@ describe('somebody signed out', () => {
     },
   );
 
-  test('what a phone is to open waits for the login, also when the program runs already', async () => {
+  test('a link opened by the phone waits for the login, also if the app is already running', async () => {
     const shell = installPhoneShell('ios', { App: { getLaunchUrl: () => ({ url: 'ostrel://open/notifications' }) } });
     onTestFinished(shell.remove);
     const screen = await open('/', { children: <OpenRouteListener /> });
@@ -121,7 +121,7 @@ describe('somebody signed out', () => {
     await expect.poll(address).toBe('/invites');
   });
 
-  test('an invitation leads to the sign-up', async () => {
+  test('an invitation link is stored for the sign-up', async () => {
     await open('/join?relay=relay.example&name=Ana');
     await expect.poll(getPendingSignupInvitation).toEqual({ relays: ['wss://relay.example'], name: 'Ana' });
     clearPendingSignupInvitation();
@@ -141,7 +141,7 @@ function Opener() {
   return null;
 }
 
-test('a profile opens over the page that was there, and Back closes it', async () => {
+test('a profile opens in a dialog over the current page, and Back closes it', async () => {
   const screen = await open('/discover', { children: <Opener /> });
   const page = await screen.getByRole('main').findElement();
   openOnTop(`/${ALICE}`);
@@ -152,7 +152,7 @@ test('a profile opens over the page that was there, and Back closes it', async (
   expect([address(), page.isConnected]).toEqual(['/discover', true]);
 });
 
-test('what goes on in the frame stays at addresses without one, and on the way from there to the start', async () => {
+test('the layout stays mounted on the 404 page and on the way back to the main chat', async () => {
   const screen = await open('/discover', { children: <Opener /> });
   await screen.getByRole('main').findElement();
   // Calls and mini-apps end when this element is removed.
@@ -163,7 +163,7 @@ test('what goes on in the frame stays at addresses without one, and on the way f
   expect(shell?.isConnected).toBe(true);
 });
 
-test('the settings take the focus from the page beneath, and give it back when nothing above them wants Escape', async () => {
+test('the settings take the focus, and Escape closes them only if no menu is open above them', async () => {
   const screen = await open('/mesh', { children: <Opener /> });
   const page = await screen.getByRole('complementary').findElement();
   const link = screen.getByRole('button', { name: 'nearby mesh' }).element() as HTMLElement;

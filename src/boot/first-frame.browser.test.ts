@@ -48,10 +48,10 @@ const DARK_GROUND = 'rgb(10, 10, 10)';
 const LIGHT_GROUND = 'rgb(250, 250, 250)';
 
 test.each<[string, Device, string, string]>([
-  ['nothing stored', {}, DARK_GROUND, 'dark'],
-  ['a signed-out choice', { stored: { 'ostrel:app-config': LIGHT } }, LIGHT_GROUND, ''],
+  ['an empty storage', {}, DARK_GROUND, 'dark'],
+  ['the signed-out settings', { stored: { 'ostrel:app-config': LIGHT } }, LIGHT_GROUND, ''],
   [
-    'the active account’s own choice',
+    'the active account’s settings',
     {
       stored: {
         'ostrel:active-pubkey': ALICE,
@@ -63,16 +63,16 @@ test.each<[string, Device, string, string]>([
     '',
   ],
   [
-    'a signed-out choice that another account has taken over',
+    'the defaults if another account has claimed the signed-out settings',
     {
       stored: { 'ostrel:active-pubkey': ALICE, 'ostrel:app-config': LIGHT, 'ostrel:app-config:claimed-by': BOB },
     },
     DARK_GROUND,
     'dark',
   ],
-  ['the system’s choice', { stored: { 'ostrel:app-config': { theme: 'system' } } }, LIGHT_GROUND, ''],
+  ['the light system setting', { stored: { 'ostrel:app-config': { theme: 'system' } } }, LIGHT_GROUND, ''],
   [
-    'the system’s choice of dark',
+    'the dark system setting',
     { stored: { 'ostrel:app-config': { theme: 'system' } }, wishes: 'scheme: dark' },
     DARK_GROUND,
     'dark',
@@ -84,7 +84,7 @@ test.each<[string, Device, string, string]>([
     'dark custom',
   ],
   [
-    'colours that are none',
+    'a custom theme with invalid colours',
     {
       stored: {
         'ostrel:app-config': { theme: 'custom', customTheme: { colors: { ...MINT, text: '0 0% 0%}*{color:red' } } },
@@ -103,41 +103,47 @@ test.each<[string, Device, string, string]>([
   );
 });
 
-test.each(Object.entries(THEME_PRESETS))('its colours are those of the program: %s', async (_, { colors }) => {
-  const document = await openPage({ stored: { 'ostrel:app-config': { theme: 'custom', customTheme: { colors } } } });
-  const style = getComputedStyle(document.documentElement);
-  const palette = buildThemePalette(colors);
-  const shown = Object.keys(palette).map((token) => [
-    token,
-    style.getPropertyValue(themeCssVarName(token as PaletteToken)),
-  ]);
-  expect(Object.fromEntries(shown)).toEqual(palette);
-});
+test.each(Object.entries(THEME_PRESETS))(
+  'the first frame has the same palette as the app: %s',
+  async (_, { colors }) => {
+    const document = await openPage({ stored: { 'ostrel:app-config': { theme: 'custom', customTheme: { colors } } } });
+    const style = getComputedStyle(document.documentElement);
+    const palette = buildThemePalette(colors);
+    const shown = Object.keys(palette).map((token) => [
+      token,
+      style.getPropertyValue(themeCssVarName(token as PaletteToken)),
+    ]);
+    expect(Object.fromEntries(shown)).toEqual(palette);
+  },
+);
 
-test.each(['dark', 'light'] as const)('the program has nothing to paint anew in the %s theme', async (theme) => {
-  const document = await openPage({ stored: { 'ostrel:app-config': { theme } } });
-  const text = themeCssText(buildThemePalette(BUILTIN_THEME_COLORS[theme]));
-  expect(document.getElementById('theme-vars')?.textContent).toBe(text);
-});
+test.each(['dark', 'light'] as const)(
+  'the first frame already has the CSS that the app generates for the %s theme',
+  async (theme) => {
+    const document = await openPage({ stored: { 'ostrel:app-config': { theme } } });
+    const text = themeCssText(buildThemePalette(BUILTIN_THEME_COLORS[theme]));
+    expect(document.getElementById('theme-vars')?.textContent).toBe(text);
+  },
+);
 
 test.each<[string, Device, boolean, boolean, boolean]>([
   ['nobody', {}, false, false, false],
   ['the system', { wishes: 'reduced-motion' }, true, true, true],
   [
-    'the system, against the person',
+    'the system and partly overridden by the user',
     { wishes: 'reduced-motion', stored: { 'ostrel:reduce-motion': '0', 'ostrel:reduce-blur': '0' } },
     true,
     false,
     true,
   ],
   [
-    'the person',
+    'the user',
     { stored: { 'ostrel:reduce-effects': '1', 'ostrel:reduce-motion': '0', 'ostrel:hide-flair': '0' } },
     false,
     true,
     false,
   ],
-])('reduced effects, wanted by %s', async (_, device, ...reduced) => {
+])('the first frame has reduced effects as requested by %s', async (_, device, ...reduced) => {
   const { documentElement: root } = await openPage(device);
   const attributes = ['data-reduce-motion', 'data-reduce-blur', 'data-hide-flair'];
   expect(attributes.map((name) => root.hasAttribute(name))).toEqual(reduced);
@@ -147,23 +153,23 @@ test.each([
   ['150', '1.5'],
   ['abc', ''],
   ['0', ''],
-])('a text size of %s', async (percent, scale) => {
+])('the first frame applies a stored font scale only if it is valid: %s', async (percent, scale) => {
   const { documentElement } = await openPage({ stored: { 'ostrel:font-scale': percent } });
   expect(documentElement.style.getPropertyValue('--font-scale')).toBe(scale);
 });
 
 test.each([
-  ['nobody has signed in', {}, false],
-  ['everybody has signed out', { 'ostrel:login': '[]' }, false],
-  ['somebody is signed in', { 'ostrel:login': [{}] }, true],
-  ['somebody is signed in since an earlier build', { 'sarvik:login': [{}] }, true],
-])('the splash shows the mark when it continues to the program: %s', async (_, stored, visible) => {
+  ['no login list', {}, false],
+  ['an empty login list', { 'ostrel:login': '[]' }, false],
+  ['a stored login', { 'ostrel:login': [{}] }, true],
+  ['a login stored by an earlier build', { 'sarvik:login': [{}] }, true],
+])('the splash shows the logo only if a user is signed in: %s', async (_, stored, visible) => {
   const document = await openPage({ stored });
   expect(document.querySelector('[role="status"]')?.textContent?.trim()).toBe('OSTREL');
   expect(document.querySelector('#boot-mark svg')!.getBoundingClientRect().width > 0).toBe(visible);
 });
 
-test('a program whose files are gone is loaded again once; then the splash says that it could not start', async () => {
+test('an app whose files are missing reloads once, then the splash shows an error', async () => {
   sessionStorage.clear();
   await openPage({}, '<script type="module" src="/gone.js"></script>');
   await expect.poll(() => frame.contentDocument?.querySelector('[role="alert"]')?.textContent).toContain('not start');
@@ -172,7 +178,7 @@ test('a program whose files are gone is loaded again once; then the splash says 
   sessionStorage.clear();
 });
 
-test('keys of earlier builds move once, and newer values win', async () => {
+test('storage keys of earlier builds are renamed, and newer values are kept', async () => {
   await openPage({
     stored: {
       'sarvik:login': 'old',
@@ -190,7 +196,7 @@ test('keys of earlier builds move once, and newer values win', async () => {
   });
 });
 
-test('an installed app is marked as one', async () => {
+test('an installed app gets the class "standalone"', async () => {
   const { documentElement } = await openPage({ wishes: 'standalone' });
   expect(documentElement.classList.contains('standalone')).toBe(true);
 });
@@ -213,25 +219,25 @@ const KEPT: LastScreen = {
 const SIGNED_IN = { 'ostrel:login': [{}], 'ostrel:active-pubkey': ALICE };
 
 test.each<[string, Device['stored'], string | undefined]>([
-  ['shows until the program draws it', { ...SIGNED_IN, 'ostrel:last-screen': KEPT }, 'See you there'],
+  ['is shown until the app renders', { ...SIGNED_IN, 'ostrel:last-screen': KEPT }, 'See you there'],
   [
     'is not shown to another account',
     { ...SIGNED_IN, 'ostrel:active-pubkey': BOB, 'ostrel:last-screen': KEPT },
     undefined,
   ],
   ['is not shown after a logout', { ...SIGNED_IN, 'ostrel:login': [], 'ostrel:last-screen': KEPT }, undefined],
-  ['needs its own width', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, width: 500 } }, undefined],
-  ['needs the styles of its build', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, build: 'older' } }, undefined],
-  ['ends with the day', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, untilMs: 1 } }, undefined],
-  ['belongs to its address', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, paths: ['/'] } }, undefined],
-  ['may be damaged', { ...SIGNED_IN, 'ostrel:last-screen': '{' }, undefined],
-])('the conversation as it was left %s', async (_, stored, text) => {
+  ['is not shown at another window width', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, width: 500 } }, undefined],
+  ['is not shown by another build', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, build: 'older' } }, undefined],
+  ['is not shown after it has expired', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, untilMs: 1 } }, undefined],
+  ['is not shown at another address', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, paths: ['/'] } }, undefined],
+  ['is not shown if it is damaged', { ...SIGNED_IN, 'ostrel:last-screen': '{' }, undefined],
+])('the saved last screen %s', async (_, stored, text) => {
   const document = await openPage({ stored });
   await (document.defaultView as { lastScreen?: Promise<void> } | null)?.lastScreen;
   expect(document.getElementById('last-screen')?.textContent).toBe(text);
 });
 
-test('what a conversation looks like goes without its fields, its buttons’ names and what lies outside the window', () => {
+test('describeElement omits form fields, button labels, scripts and content outside the window', () => {
   document.body.innerHTML = `<main class="page"><p>above</p><hr style="height: 3000px"><button aria-label="Send" onclick="x()">Go</button>
     <textarea placeholder="Message"></textarea><script>1</script><p>end</p></main>`;
   const main = document.querySelector('main')!;

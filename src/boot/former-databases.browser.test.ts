@@ -6,7 +6,7 @@ import { renameLegacyDatabases } from './former-databases.ts';
 
 const names = async () => (await indexedDB.databases()).map(({ name }) => name);
 
-test('the others wait for the tab that moves them, but not for ever', async () => {
+test('renameLegacyDatabases waits for the tab that holds the lock, but only until a time-out', async () => {
   const request = indexedDB.open('sarvik-push-state', 2);
   request.onupgradeneeded = () => request.result.createObjectStore('notes').put('note', 'key');
   (await requested(request)).close();

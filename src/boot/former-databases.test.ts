@@ -8,7 +8,7 @@ beforeEach(() => {
   vi.resetModules();
 });
 
-test('databases of earlier builds move; what the present ones hold already is newer', async () => {
+test('renameLegacyDatabases moves databases of earlier builds, and keeps newer values', async () => {
   await makeFormerKv({ theirs: 'old', shared: 'old' });
   const opened = indexedDB.open('sarvik-push-state', 2);
   opened.onupgradeneeded = () => opened.result.createObjectStore('notes').put('note', 'key');
@@ -28,14 +28,14 @@ test('databases of earlier builds move; what the present ones hold already is ne
   });
 });
 
-test('where nothing has to move, no tab waits for another', async () => {
+test('renameLegacyDatabases does not wait for other tabs if there is nothing to move', async () => {
   vi.stubGlobal('navigator', { locks: { request: () => new Promise(() => {}) } });
   onTestFinished(() => void vi.unstubAllGlobals());
   const { renameLegacyDatabases } = await import('./former-databases.ts');
   await expect(renameLegacyDatabases()).resolves.toBeUndefined();
 });
 
-test('one that can’t be moved stays, and the start goes on', async () => {
+test('renameLegacyDatabases resolves if a database cannot be moved, and keeps that database', async () => {
   await makeFormerKv({ key: 'value' });
   const open = indexedDB.open.bind(indexedDB);
   vi.spyOn(indexedDB, 'open').mockImplementation((name, version) => {

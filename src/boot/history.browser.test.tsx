@@ -16,7 +16,7 @@ const address = () => location.pathname + location.hash;
 beforeEach(() => history.pushState(null, '', '/page'));
 afterEach(() => history.pushState(null, '', FIRST));
 
-describe('the settings over a page', () => {
+describe('the settings overlay', () => {
   let settings: SettingsOverlay;
   function Settings() {
     settings = useSettingsOverlayController(useLocation(), useNavigate());
@@ -30,7 +30,7 @@ describe('the settings over a page', () => {
     );
   const shown = () => [settings.open, settings.section, address()];
 
-  test('open at a section, change to another, and close by one step back', async () => {
+  test('opens at a section, switches to another one, and closes with one step back', async () => {
     await start();
     settings.show('theme');
     await expect.poll(shown).toEqual([true, 'theme', '/settings#theme']);
@@ -43,14 +43,14 @@ describe('the settings over a page', () => {
   test.each<[string, () => void, boolean]>([
     ['closed', () => (settings.show(), settings.close()), false],
     ['open', () => (settings.show(), settings.close(), settings.show('last')), true],
-  ])('the last wish counts while the history is still moving: %s', async (_, wish, open) => {
+  ])('follows the last call while the history is still changing: %s', async (_, wish, open) => {
     await start();
     wish();
     await new Promise((resolve) => setTimeout(resolve, 200));
     await expect.poll(shown).toEqual([open, open ? 'last' : '', open ? '/settings#last' : '/page']);
   });
 
-  test('a wish to open again while they close', async () => {
+  test('opens again if show is called while it closes', async () => {
     await start();
     settings.show();
     await expect.poll(shown).toEqual([true, '', '/settings']);
@@ -59,7 +59,7 @@ describe('the settings over a page', () => {
     await expect.poll(shown).toEqual([true, 'again', '/settings#again']);
   });
 
-  test('the settings as a page of their own only change their section', async () => {
+  test('changes only the section if the settings are the current page', async () => {
     history.replaceState(null, '', '/settings');
     await start();
     const before = history.length;
@@ -69,7 +69,7 @@ describe('the settings over a page', () => {
   });
 });
 
-describe('Back in a browser', () => {
+describe('the Back button of the browser', () => {
   let stop: Release;
   let open: Dispatch<SetStateAction<readonly string[]>>;
   let navigate: NavigateFunction;
@@ -92,7 +92,7 @@ describe('Back in a browser', () => {
   }
   const shown = () => [...names, guardCount(), address()];
 
-  test('closes what is open, the newest first, and the page stays', async () => {
+  test('closes the newest overlay first, and stays on the page', async () => {
     open(['menu', 'dialog']);
     await expect.poll(shown).toEqual(['menu', 'dialog', 2, '/page']);
     history.back();
@@ -101,14 +101,14 @@ describe('Back in a browser', () => {
     await expect.poll(shown).toEqual([0, '/page']);
   });
 
-  test('needs no second press after something was closed by its own button', async () => {
+  test('needs no second press after an overlay was closed by its own button', async () => {
     open(['menu']);
     await expect.poll(shown).toEqual(['menu', 1, '/page']);
     open([]);
     await expect.poll(shown).toEqual([0, '/page']);
   });
 
-  test('leads to the page before, and forward again, when what was open led on', async () => {
+  test('returns from a page that an overlay has opened, and Forward leads there again', async () => {
     open(['menu']);
     await expect.poll(shown).toEqual(['menu', 1, '/page']);
     void navigate('/next');
@@ -120,7 +120,7 @@ describe('Back in a browser', () => {
     await expect.poll(address).toBe('/next');
   });
 
-  test('finds the page in its place when its address was replaced beneath a dialog', async () => {
+  test('closes a dialog and keeps the address that was replaced beneath it', async () => {
     void navigate('/thread');
     open(['dialog']);
     await expect.poll(guardCount).toBe(1);
@@ -132,7 +132,7 @@ describe('Back in a browser', () => {
     await expect.poll(shown).toEqual([0, '/page']);
   });
 
-  test('a press that closes something and leads on at once ends at the new page', async () => {
+  test('does not undo a navigation that follows right after an overlay was closed', async () => {
     open(['menu']);
     await expect.poll(shown).toEqual(['menu', 1, '/page']);
     open([]);

@@ -47,11 +47,11 @@ async function answer(path: string, build = BUILD, init?: RequestInit): Promise<
 
 test.each<[string, string, Answer]>([
   ['a page instead of a script', '/assets/page-1.js', page(BUILD)],
-  ['a part that is not there yet', '/assets/page-1.js', () => text('', 'text/plain', 404)],
-  ['a connection that breaks', '/assets/page-1.js', gone],
-  ['the page of another release', '/', page(NEXT)],
-  ['settings that can’t be had', '/env.js', () => text('', 'text/plain', 502)],
-])('a build is kept whole or not at all: %s', async (_, path, fault) => {
+  ['a missing part', '/assets/page-1.js', () => text('', 'text/plain', 404)],
+  ['a broken connection', '/assets/page-1.js', gone],
+  ['the page of another build', '/', page(NEXT)],
+  ['unavailable settings', '/env.js', () => text('', 'text/plain', 502)],
+])('keepBuild rejects an incomplete build and caches none of it: %s', async (_, path, fault) => {
   const sound = site[path]!;
   site[path] = fault;
   await expect(keepBuild(BUILD)).rejects.toThrow();
@@ -63,7 +63,7 @@ test.each<[string, string, Answer]>([
   expect(await answer('/assets/page-1.js')).toBe('/assets/page-1.js');
 });
 
-test('the next build fetches what is new, and the one before it stays for a page that opens right now', async () => {
+test('keepBuild fetches only new files, and keeps the previous build for pages still open', async () => {
   await keepBuild(BUILD);
   asked = [];
   site['/'] = page(NEXT);
@@ -76,7 +76,7 @@ test('the next build fetches what is new, and the one before it stays for a page
   expect(await caches.keys()).toEqual([`sarvik-shell-${NEXT.id}`]);
 });
 
-test('a full device gets its space back, and the program works from the server', async () => {
+test('keepBuild clears the cache if the storage is full, and files come from the server', async () => {
   const put = vi.spyOn(Cache.prototype, 'put').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
   await expect(keepBuild(BUILD)).rejects.toThrow('full');
   expect(await caches.keys()).toEqual([]);
@@ -84,13 +84,13 @@ test('a full device gets its space back, and the program works from the server',
   put.mockRestore();
 });
 
-test('the picture of a community without its own is there at the first visit without the server', async () => {
+test('logo.svg comes from the cache if the server is unreachable', async () => {
   await keepBuild(BUILD);
   site = { '/logo.svg': gone };
   expect(await answer('/logo.svg')).toBe('logo');
 });
 
-test('the settings are the server’s, and the kept ones where it has no word', async () => {
+test('env.js comes from the server, or from the cache if the server gives no valid answer', async () => {
   await keepBuild(BUILD);
   site['/env.js'] = script('new settings');
   expect(await answer('/env.js')).toBe('new settings');
@@ -110,7 +110,7 @@ async function navigate(path: string): Promise<string | undefined> {
   return (await answerRequest(request, BUILD, () => {}))?.text();
 }
 
-test('a page that reloads to heal itself gets the server’s page, once', async () => {
+test('a page that reloads to recover gets the server’s page once', async () => {
   await keepBuild(BUILD);
   site['/'] = page(NEXT);
   await caches.open(RELOAD_MARK_CACHE);
@@ -121,7 +121,7 @@ test('a page that reloads to heal itself gets the server’s page, once', async 
   expect(await navigate('/')).toContain(BUILD.id);
 });
 
-test('an address that ends like a file leads to the file, and to the page where the server has none', async () => {
+test('a path that looks like a file leads to the file, or to the page if the server has none', async () => {
   await keepBuild(BUILD);
   site['/licenses.txt'] = () => text('licences', 'text/plain');
   expect(await navigate('/licenses.txt')).toBe('licences');
@@ -129,10 +129,10 @@ test('an address that ends like a file leads to the file, and to the page where 
 });
 
 test.each<[string, string, RequestInit?]>([
-  ['another site', 'https://media.example/assets/page-1.js'],
-  ['a range of a file', '/logo.svg', { headers: { Range: 'bytes=0-1' } }],
-  ['a form', '/', { method: 'POST' }],
-  ['an address that is none of the program’s', '/api/status'],
-])('%s takes its usual way', async (_, path, init) => {
+  ['a request to another site', 'https://media.example/assets/page-1.js'],
+  ['a range request', '/logo.svg', { headers: { Range: 'bytes=0-1' } }],
+  ['a form submission', '/', { method: 'POST' }],
+  ['a path that is not part of the app', '/api/status'],
+])('answerRequest does not handle %s', async (_, path, init) => {
   expect(await answer(path, BUILD, init)).toBeUndefined();
 });

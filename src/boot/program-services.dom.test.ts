@@ -5,7 +5,7 @@ import { signalAfter, signalOfAny } from './abort-signals.ts';
 import { keepStorage } from './page-services.ts';
 import { startAll } from './program-services.ts';
 
-test('a service that fails holds up none of the others, and all end in reverse order', () => {
+test('startAll continues after a failed service, and stops the services in reverse order', () => {
   const log: string[] = [];
   const failure = vi.spyOn(console, 'error').mockImplementation(() => {});
   const service = (name: string) => () => {
@@ -21,7 +21,7 @@ test('a service that fails holds up none of the others, and all end in reverse o
   failure.mockRestore();
 });
 
-test('the browser is asked to keep the storage when somebody has signed in, not before', async () => {
+test('keepStorage requests persistent storage only once a user is signed in', async () => {
   const persist = vi.fn<() => Promise<boolean>>(async () => true);
   vi.stubGlobal('navigator', { storage: { persist, persisted: async () => false } });
   const release = keepStorage();
@@ -33,7 +33,7 @@ test('the browser is asked to keep the storage when somebody has signed in, not 
   vi.unstubAllGlobals();
 });
 
-test('the signals that older web views lack', async () => {
+test('signalOfAny and signalAfter abort with the reason of the first signal or a time-out', async () => {
   const [first, second] = [new AbortController(), new AbortController()];
   const any = signalOfAny([first.signal, second.signal]);
   expect(any.aborted).toBe(false);

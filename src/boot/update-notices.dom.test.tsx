@@ -6,7 +6,7 @@ import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import '#src/shell/updates/version-check.tsx'; // loaded before anybody waits for it
 import { UpdateNotices } from './update-notices.tsx';
 
-test('whoever is signed out hears of a new version too', async () => {
+test('a signed-out user is notified of a new version too', async () => {
   const toasts: Toast[] = [];
   onTestFinished(presentToasts({ show: (toast) => toasts.push(toast), dismiss: () => {} }));
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('offline')));

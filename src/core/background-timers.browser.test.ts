@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startBackgroundTimers } from './background-timers.ts';
 
-test('a timer fires once, or until it is cleared', async () => {
+test('a timer fires once, or repeatedly until it is cleared', async () => {
   const { clear, set } = await startBackgroundTimers();
   const [once, never] = [vi.fn<() => void>(), vi.fn<() => void>()];
   set(once, 5, false);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Listeners, ListenersByKey } from './listeners.ts';
 
-test('a listener that fails is reported, and all others hear', () => {
+test('notify logs the error of a failing listener, and calls all others', () => {
   const failure = new Error('broken');
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
   const changes = new Listeners<[what: string]>();
@@ -16,7 +16,7 @@ test('a listener that fails is reported, and all others hear', () => {
   report.mockRestore();
 });
 
-test('each subscription has an end of its own, also in the middle of a notice', () => {
+test('each subscription is released separately, also during notify', () => {
   const changes = new Listeners();
   const hear = vi.fn<() => void>();
   const releases = [changes.subscribe(() => releases[2]?.()), changes.subscribe(hear), changes.subscribe(hear)];
@@ -25,7 +25,7 @@ test('each subscription has an end of its own, also in the middle of a notice', 
   expect(changes.size).toBe(2);
 });
 
-test('nobody hears of other keys, and a key without listeners is forgotten', () => {
+test('ListenersByKey notifies only listeners of the key, and drops keys without listeners', () => {
   const changes = new ListenersByKey<string>();
   const hear = vi.fn<() => void>();
   const release = changes.subscribe('a', hear);

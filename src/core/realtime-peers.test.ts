@@ -11,14 +11,16 @@ const ad = (author: string, ms: number, address?: string, of = topic): SentPeerA
 
 test.each([
   ['nobody', [], []],
-  ['who came last comes first', [ad('ana', 1, 'A'), ad('bo', 2, 'B')], ['B', 'A']],
-  ['who has left is gone', [ad('ana', 1, 'A'), ad('ana', 2)], []],
-  ['whoever leaves in the same moment too', [ad('ana', 1), ad('ana', 1, 'A')], []],
-  ['who has moved is at the last place', [ad('ana', 2, 'B'), ad('ana', 1, 'A')], ['B']],
-  ['oneself is nobody', [ad('me', 1, 'A')], []],
-  ['another topic is elsewhere', [ad('ana', 1, 'A', 'B'.repeat(52))], []],
-  ['a date far ahead does not count yet', [ad('ana', 1, 'A'), ad('ana', 3_600_001)], ['A']],
-])('peers: %s', (_, adverts, addresses) => expect(activeRealtimePeers(adverts, topic, 'me', 0)).toEqual(addresses));
+  ['the latest peer first', [ad('ana', 1, 'A'), ad('bo', 2, 'B')], ['B', 'A']],
+  ['no peer that has left', [ad('ana', 1, 'A'), ad('ana', 2)], []],
+  ['no peer that left in the same millisecond', [ad('ana', 1), ad('ana', 1, 'A')], []],
+  ['only the latest address of a peer', [ad('ana', 2, 'B'), ad('ana', 1, 'A')], ['B']],
+  ['no entry for the user’s own account', [ad('me', 1, 'A')], []],
+  ['no peer of another topic', [ad('ana', 1, 'A', 'B'.repeat(52))], []],
+  ['a peer whose departure is dated in the future', [ad('ana', 1, 'A'), ad('ana', 3_600_001)], ['A']],
+])('activeRealtimePeers returns %s', (_, adverts, addresses) =>
+  expect(activeRealtimePeers(adverts, topic, 'me', 0)).toEqual(addresses),
+);
 
 test.each([
   [`{"op":"ad","topic":"${topic}","addr":"MFRGG"}`, { topic, address: 'MFRGG' }],
@@ -28,7 +30,7 @@ test.each([
   [`{"op":"left","topic":"chess"}`, undefined],
   ['{"move":"e4"}', undefined],
   ['e4', undefined],
-])('%.60s tells where somebody is, or nothing', (text, advert) => {
+])('parsePeerAdvert(%.60s) returns the advert, or undefined if it is invalid', (text, advert) => {
   expect(parsePeerAdvert(text)).toEqual(advert);
   expect(advert && encodePeerAdvert(advert)).toBe(advert && text);
 });

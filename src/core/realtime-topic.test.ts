@@ -6,24 +6,24 @@ test.each([
   ['', ''],
   ['f', 'MY'],
   ['foobar', 'MZXW6YTBOI'],
-])('Base32 of "%s" is "%s", and back', (text, encoded) => {
+])('base32Encode turns "%s" into "%s", and base32Decode reverses it', (text, encoded) => {
   const bytes = new TextEncoder().encode(text);
   expect(base32Encode(bytes)).toBe(encoded);
   expect(base32Decode(encoded.toLowerCase())).toEqual(bytes);
 });
 
-test('Base32 of others is read with loose bits at its end, and nothing of what is none', () => {
+test('base32Decode ignores extra bits at the end, and returns undefined for invalid text', () => {
   expect(base32Decode('MZ')).toEqual(new TextEncoder().encode('f'));
   for (const text of ['M1', 'MY======', 'ſA']) expect(base32Decode(text)).toBeUndefined();
 });
 
-test('each time an app is sent its players meet elsewhere', () => {
+test('webxdcRealtimeTopic returns a new topic each time an app is sent', () => {
   const [first, second] = [webxdcRealtimeTopic('chess.xdc', 'ana'), webxdcRealtimeTopic('chess.xdc', 'ana')];
   expect([isRealtimeTopicId(first), first === second]).toEqual([true, false]);
   expect(isRealtimeTopicId(first.toLowerCase())).toBe(false);
 });
 
-test('a message that names no topic leads all its readers to one', () => {
+test('webxdcUrlRealtimeTopic returns the same topic for the same file and message', () => {
   const topic = webxdcUrlRealtimeTopic('https://files.example/a.xdc/Chess.XDC?x=1', 'm1');
   // SHA-256 of "webxdc-url-realtime-v1:https://files.example/a.xdc/Chess.XDC:m1".
   expect(topic).toBe('R26PO7KK64423JMQLCGXF23VQK6F5CJGRHD4LDQANOWBGJVRC7QA');

@@ -2,7 +2,7 @@ import { cdp } from 'vitest/browser';
 import { expect, onTestFinished, test } from 'vitest';
 import { formatClockTime } from './time-format.ts';
 
-test('times follow the device to another time zone while the page stays open', async () => {
+test('formatClockTime follows the device to another time zone while the page is open', async () => {
   const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId });
   onTestFinished(async () => {
     await travelTo('');

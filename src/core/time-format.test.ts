@@ -33,7 +33,7 @@ test.each([
   [61.9, '1:01'],
   [3599, '59:59'],
   [3661, '1:01:01'],
-])('a length of %d s is %s', (seconds, text) => expect(formatDuration(seconds)).toBe(text));
+])('formatDuration(%d) is %s', (seconds, text) => expect(formatDuration(seconds)).toBe(text));
 
 test.each([
   [-10, 'now', 'just now', 'just now'],
@@ -44,17 +44,17 @@ test.each([
   [30 * DAY, '4w', '4w ago', '30 days ago'],
   [31 * DAY, '1mo', '1mo ago', '1 month ago'],
   [400 * DAY, '1y', '1y ago', '13 months ago'],
-])('%d s ago reads %s, %s and %s', (age, short, ago, words) => {
+])('an age of %d s is formatted as %s, %s and %s', (age, short, ago, words) => {
   const seconds = NOW - age;
   expect([formatShortAge(seconds), formatAgo(seconds), formatRelativeAge(seconds)]).toEqual([short, ago, words]);
 });
 
-test("ages go by the relays' clock", () => {
+test('ages are measured by the relay clock', () => {
   setClockOffset(-5 * MINUTE * 1000);
   expect(formatShortAge(NOW - 6 * MINUTE)).toBe('1m');
 });
 
-test('a message of today has its time, one of the day before says so, an older one has its date', () => {
+test('formatMessageTime shows the time for today, marks yesterday, and else shows the date', () => {
   const [today, yesterday, older] = [NOW - MINUTE, local(2026, 1, 28, 23, 59), local(2026, 1, 27, 23, 59)];
   expect(formatMessageTime(today)).toBe(formatClockTime(today));
   expect(formatMessageTime(yesterday)).toBe(`Yesterday at ${formatClockTime(yesterday)}`);
@@ -63,7 +63,7 @@ test('a message of today has its time, one of the day before says so, an older o
   expect([toIsoTimestamp(0), toIsoTimestamp(1e15)]).toEqual(['1970-01-01T00:00:00.000Z', undefined]);
 });
 
-test('a change of language changes the next time', () => {
+test('dates and times follow a change of language', () => {
   expect(formatDateTime(NOW)).toContain('Mar');
   setAppIntl(createAppIntl('de', {}));
   expect(formatDateTime(NOW)).toMatch(/01\.03\.2026/);

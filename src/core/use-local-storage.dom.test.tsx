@@ -29,7 +29,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('reads, follows its key, and builds several changes of one event on each other', () => {
+test('useLocalStorage follows its key, and applies several updates of one event in sequence', () => {
   localStorage.setItem('a', '["stored"]');
   localStorage.setItem('b', '');
   show('a');
@@ -45,7 +45,7 @@ test('reads, follows its key, and builds several changes of one event on each ot
   expect(localStorage.getItem('b')).toBe('');
 });
 
-test('follows what other tabs write, not what they remove or break', () => {
+test('useLocalStorage adopts values from other tabs, but no deletions and no invalid JSON', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   show('a');
   otherTab('a', '["other"]');
@@ -56,14 +56,14 @@ test('follows what other tabs write, not what they remove or break', () => {
   expect(warn.mock.calls.map(([text]) => text)).toEqual(['Failed to sync a from localStorage:']);
 });
 
-test('a change builds on what another tab has just written', () => {
+test('an update builds on the value that another tab has just written', () => {
   show('a');
   localStorage.setItem('a', '["other"]');
   act(() => state[1]((list) => [...list, 'x']));
   expect(state[0]).toEqual(['other', 'x']);
 });
 
-test('works without storage, and says so', () => {
+test('useLocalStorage keeps its value in memory without localStorage, and logs warnings', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   vi.stubGlobal('localStorage', undefined);
   show('a');

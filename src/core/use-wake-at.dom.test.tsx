@@ -7,7 +7,7 @@ const HOUR_MS = 3_600_000;
 
 afterEach(() => void vi.useRealTimers());
 
-test('what is due while the device sleeps happens soon after it wakes, though its timers stood still', () => {
+test('useWakeAt fires within a minute after the device wakes if the time passed during sleep', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const wake = vi.fn<() => void>();
   const dueMs = Date.now() + 2 * HOUR_MS;

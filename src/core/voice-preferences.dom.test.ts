@@ -14,7 +14,7 @@ import {
 beforeEach(() => localStorage.clear());
 afterEach(() => vi.unstubAllGlobals());
 
-test('the default device is never stored, but its choice is told', () => {
+test('choosing the default device stores nothing, but notifies subscribers', () => {
   const heard = vi.fn<(kind: MediaDeviceKind) => void>();
   const release = subscribeDeviceChoice(heard);
   setPreferredDevice('audioinput', 'usb');
@@ -29,7 +29,7 @@ test('the default device is never stored, but its choice is told', () => {
   release();
 });
 
-test('Android chooses its audio devices itself, not its camera', () => {
+test('Android ignores the preferred microphone, but not the preferred camera', () => {
   setPreferredDevice('audioinput', 'usb');
   setPreferredDevice('videoinput', 'front');
   vi.stubGlobal('Capacitor', { getPlatform: () => 'android' });
@@ -40,7 +40,7 @@ test('Android chooses its audio devices itself, not its camera', () => {
   ]);
 });
 
-test('stored processing switches lie over the defaults', () => {
+test('stored audio processing settings override the defaults, and invalid ones are ignored', () => {
   localStorage.setItem('ostrel:voice:processing', '{"rnnoise":false,"echoCancellation":null}');
   expect(loadVoiceProcessing()).toEqual({
     noiseSuppression: true,
@@ -57,7 +57,7 @@ test('stored processing switches lie over the defaults', () => {
   });
 });
 
-test('volumes stay between 0 and 2, and the normal one leaves no trace', () => {
+test('user volumes are limited to 2, and the normal volume is not stored', () => {
   setUserVolume('ana', 7);
   setUserVolume('bob', Number.NaN);
   expect([userVolume('ana'), userVolume('bob'), userVolume('toString')]).toEqual([2, 1, 1]);

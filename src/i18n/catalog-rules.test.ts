@@ -16,7 +16,7 @@ const RUSSIAN = {
 const faultsOf = (changes: Readonly<Record<string, string>>) =>
   catalogFaults('ru', JSON.stringify({ ...RUSSIAN, ...changes }, null, 2), ENGLISH);
 
-test('a catalog in order has no faults', () => {
+test('a correct catalog has no faults', () => {
   expect(faultsOf({})).toEqual([]);
   const japanese = {
     'chat.adding': '追加中…',
@@ -30,17 +30,25 @@ test.each<[string, string, string]>([
   ['a missing text', '', 'translate "'],
   ['a misspelt placeholder', RUSSIAN['chat.members'].replace('{name}', '{nmae}'), 'add {name}'],
   ['a quoted placeholder', RUSSIAN['chat.members'].replace('{name}', "l'{name}"), "write ’ and not '"],
-  ['a lost tag', RUSSIAN['chat.members'].replace(/<.?b>/g, ''), 'add <b>'],
-  ['an open brace', RUSSIAN['chat.members'].slice(0, -1), 'braces or tags'],
-  ['a form that the language lacks', RUSSIAN['chat.members'].replace('many', 'two'), '=0, one, few, many, other'],
-  ['21 without its number', RUSSIAN['chat.members'].replace('one {# ', 'one {'), 'write the # in the branch "one"'],
-])('it names %s', (_, text, fault) => {
+  ['a missing tag', RUSSIAN['chat.members'].replace(/<.?b>/g, ''), 'add <b>'],
+  ['an unclosed brace', RUSSIAN['chat.members'].slice(0, -1), 'braces or tags'],
+  [
+    'a plural form that the language lacks',
+    RUSSIAN['chat.members'].replace('many', 'two'),
+    '=0, one, few, many, other',
+  ],
+  [
+    'a plural branch "one" without #, which also applies to 21',
+    RUSSIAN['chat.members'].replace('one {# ', 'one {'),
+    'write the # in the branch "one"',
+  ],
+])('catalogFaults reports %s', (_, text, fault) => {
   const [first] = faultsOf({ 'chat.members': text });
   expect(first).toMatch(/^chat\.members: /);
   expect(first).toContain(fault);
 });
 
-test('it names lost signs and names, and messages that are gone', () => {
+test('catalogFaults reports a missing "…", a missing product name and an unknown message', () => {
   expect(faultsOf({ 'chat.adding': 'Добавляем', 'chat.welcome': 'Привет', 'chat.zero': '0' })).toEqual([
     'chat.zero: the program has no such message, so take it out',
     'chat.adding: add "…" as in "Adding…"',
@@ -48,7 +56,7 @@ test('it names lost signs and names, and messages that are gone', () => {
   ]);
 });
 
-test('it names entries that stand twice or in the wrong place', () => {
+test('catalogFaults reports duplicate and unsorted entries', () => {
   const line = '  "chat.adding": "Добавляем…"';
   const source = JSON.stringify(RUSSIAN, null, 2).replace(
     /\n}$/,

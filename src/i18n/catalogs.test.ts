@@ -15,7 +15,7 @@ beforeEach(() => {
   files.mockReset().mockImplementation((address) => Promise.resolve(address === 'first' ? FIRST : OTHERS));
 });
 
-test('begins with the texts of the first screens, and the others join them in the same catalog', async () => {
+test('loadCatalog adds the remaining texts to the catalog that loadFirstTexts created', async () => {
   const { getLoadedCatalog, loadCatalog, loadFirstTexts, notificationMessages } = await import('./catalogs.ts');
   expect(notificationMessages('ja-JP')).toBeUndefined();
   await loadFirstTexts('ja');
@@ -29,7 +29,7 @@ test('begins with the texts of the first screens, and the others join them in th
   expect(await loadCatalog('en')).toBeUndefined();
 });
 
-test('what can’t be loaded is asked for again', async () => {
+test('loadCatalog fetches again after a failure', async () => {
   const { loadCatalog } = await import('./catalogs.ts');
   files.mockRejectedValueOnce(new TypeError('offline'));
   await expect(loadCatalog('ja')).rejects.toThrow('offline');
@@ -37,9 +37,9 @@ test('what can’t be loaded is asked for again', async () => {
 });
 
 test.each<[string, Error, boolean]>([
-  ['without a network a later part waits for its texts', new TypeError('Failed to fetch'), false],
-  ['where only its texts are missing, it comes in English', new Error('404'), true],
-])('%s', async (_, fault, comes) => {
+  ['rejects without a network', new TypeError('Failed to fetch'), false],
+  ['resolves if only the catalog file is missing, so texts stay English', new Error('404'), true],
+])('loadLaterTexts %s', async (_, fault, comes) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { loadLaterTexts } = await import('./catalogs.ts');
   const { setAppIntl } = await import('./translate.ts');

@@ -9,17 +9,17 @@ test.each([
     `const NAME = { note: 'Ж', defaultMessage: 'Hi' };`,
     `const NAME = { note: 'Ж', defaultMessage: "Hi" };`,
   ],
-  ['in two pieces', `f({ defaultMessage: 'a' + \n'b' })`, `f({ defaultMessage: "ab" })`],
+  ['in two concatenated parts', `f({ defaultMessage: 'a' + \n'b' })`, `f({ defaultMessage: "ab" })`],
   ['as an attribute', `<M defaultMessage="Hi" id="x" />`, `<M defaultMessage={"Hi"} id="x" />`],
   [
     'with a placeholder',
     `f({ defaultMessage: "{name}'s" })`,
     `f({ defaultMessage: [{"type":1,"value":"name"},"'s"] })`,
   ],
-  ['that is handed on', `<M defaultMessage={text} />`, `<M defaultMessage={text} />`],
-])('a text %s', (_, source, result) => expect(compiled(source)).toBe(result));
+  ['in a variable', `<M defaultMessage={text} />`, `<M defaultMessage={text} />`],
+])('compileTexts compiles a text %s', (_, source, result) => expect(compiled(source)).toBe(result));
 
-test('a text with a form that the page does not word is refused', () => {
+test('compileTexts rejects a text with a date or number format', () => {
   expect(() => compiled(`f({ defaultMessage: '{n, plural, other {{when, date, short}}}' })`)).toThrow(
     'numbers and dates',
   );

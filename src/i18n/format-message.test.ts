@@ -15,15 +15,15 @@ test.each<[string, string, MessageValues, string]>([
   ['en', '{n, plural, offset:1 one {you and # other} other {you and # others}}', { n: 2 }, 'you and 1 other'],
   ['en', '{n, selectordinal, one {#st} two {#nd} few {#rd} other {#th}}', { n: 22 }, '22nd'],
   ['en', '{kind, select, image {An image} other {A file}}', { kind: 'constructor' }, 'A file'],
-])('in %s, %j with %o', (locale, text, values, result) => {
+])('formatMessage in %s formats %j with %o', (locale, text, values, result) => {
   expect(formatMessage(text, locale, values)).toBe(result);
   expect(formatMessage(JSON.parse(JSON.stringify(parse(text))) as [], locale, values)).toBe(result);
 });
 
-test('a value that is missing is a mistake, not an empty place', () => {
+test('formatMessage throws if a value is missing', () => {
   expect(() => formatMessage('Hi {name}', 'en', {})).toThrow('lacks its value "name"');
 });
 
-test('a number or a date in a form of its own is refused, not shown as it comes', () => {
+test('formatMessage throws for a number or date format', () => {
   expect(() => formatMessage('{part, number, percent}', 'en', { part: 0.5 })).toThrow('"part"');
 });

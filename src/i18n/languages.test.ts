@@ -6,7 +6,9 @@ test.each([
   ['pt', ['PT-pt', 'en-GB']],
   ['en', ['zh-TW']],
   ['en', []],
-])('detects %s from %j', (language, preferred) => expect(detectLanguage(preferred)).toBe(language));
+])('detectLanguage returns %s for the preferences %j', (language, preferred) =>
+  expect(detectLanguage(preferred)).toBe(language),
+);
 
 test.each([
   ['pt', ['pt-BR'], 'pt-BR'],
@@ -15,6 +17,6 @@ test.each([
   ['en', ['ko-KR'], 'en-KR'],
   ['fr', ['', 'not a locale', 'en-US'], 'fr-US'],
   ['ja', [], 'ja'],
-])('%s with the preferences %j formats as %s', (language, preferred, locale) =>
+])('localeWithRegion for %s with the preferences %j returns %s', (language, preferred, locale) =>
   expect(localeWithRegion(language, preferred)).toBe(locale),
 );

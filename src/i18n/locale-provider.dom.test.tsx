@@ -53,7 +53,7 @@ const arrive = (code: string, messages: MessageCatalog) =>
   });
 const fail = (code: string) => act(async () => pending.get(code)?.fail(new Error('offline')));
 
-test('keeps the old language until the new one has arrived, for components and for translate', async () => {
+test('the previous language stays until the new catalog has loaded, in components and in translate', async () => {
   const { choose, texts } = await start('en');
   expect(host.textContent).toBe('3 members');
   await choose('ru');
@@ -69,7 +69,7 @@ test('keeps the old language until the new one has arrived, for components and f
   expect(load).toHaveBeenCalledOnce();
 });
 
-test('a language that is no longer wanted when it arrives is not shown', async () => {
+test('a catalog that loads after another language was chosen is not shown', async () => {
   const { choose } = await start('en');
   await choose('ru');
   await choose('de');
@@ -79,7 +79,7 @@ test('a language that is no longer wanted when it arrives is not shown', async (
   expect(host.textContent).toBe('3 Mitglieder');
 });
 
-test('a language that can’t be had leaves the one before it, and comes with the network', async () => {
+test('if a catalog fails to load, the previous language stays until the device is back online', async () => {
   const { choose } = await start('en');
   await choose('ru');
   await arrive('ru', RUSSIAN);
@@ -93,14 +93,14 @@ test('a language that can’t be had leaves the one before it, and comes with th
   expect(host.textContent).toBe('3 Mitglieder');
 });
 
-test('speaks English until the language that it shall start in has come', async () => {
+test('texts are English until the catalog of the stored language has loaded', async () => {
   await start('de');
   expect(host.textContent).toBe('3 members');
   await arrive('de', { 'test.members': '{count} Mitglieder' });
   expect(host.textContent).toBe('3 Mitglieder');
 });
 
-test('follows the browser while nothing valid is chosen; texts without a translation stay English', async () => {
+test('an invalid choice falls back to the browser’s language, and untranslated texts stay English', async () => {
   const languages = vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['en-GB']);
   await start('klingon');
   expect(host.textContent).toBe('3 members');
@@ -112,7 +112,7 @@ test('follows the browser while nothing valid is chosen; texts without a transla
   languages.mockRestore();
 });
 
-test('works in English before any provider', () => {
+test('translate and AppMessage work in English without a provider', () => {
   expect([translate(MEMBERS, { count: 2 }), currentLocale()]).toEqual(['2 members', 'en']);
   const bold = { id: 'test.bold', defaultMessage: 'Delete <b>{name}</b>?' };
   act(() => root.render(<AppMessage {...bold} values={{ name: 'it', b: (parts) => <strong>{parts}</strong> }} />));

@@ -16,7 +16,7 @@ async function listMessages(source: string): Promise<unknown> {
   }
 }
 
-test('lists descriptors and elements, and skips what only passes them on', async () => {
+test('messages.mjs lists message descriptors and elements, and skips code that only passes them on', async () => {
   const source = `
     const A = { id: 'b.two', description: 'x', defaultMessage: 'it\\'s ' + "long" } as const;
     const view = <><input id="field" /><AppMessage defaultMessage="One" id="a.one" />can't</>;
@@ -29,7 +29,7 @@ test('lists descriptors and elements, and skips what only passes them on', async
 
 test.each([
   ['two texts for one id', `[{ id: 'a', defaultMessage: 'x' }, { id: 'a', defaultMessage: 'y' }]`, /two texts/],
-  ['a text that is computed', `({ id: 'a', defaultMessage: \`\${x}\` })`, /plain texts/],
-])('refuses %s', async (_, source, reason) => {
+  ['a text computed at run time', `({ id: 'a', defaultMessage: \`\${x}\` })`, /plain texts/],
+])('messages.mjs rejects %s', async (_, source, reason) => {
   await expect(listMessages(source)).rejects.toThrow(reason);
 });

@@ -8,7 +8,7 @@ import { NotificationsMark } from './place-marks.tsx';
 test.each([
   [true, 'Unread messages'],
   [false, ''],
-])('an unread message marks the bell when it mentions the reader: %s', async (mention, text) => {
+])('the bell is marked for an unread message that mentions the reader: %s', async (mention, text) => {
   const place = document.createElement('div');
   const root = createRoot(place);
   const byChannel = new Map([['a1'.repeat(32) as ChannelId, { latest: 1, mention }]]);

@@ -6,7 +6,7 @@ import { planShortcuts } from './plan-shortcuts.ts';
 const [ADA, BEN, CAI] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [Pubkey, Pubkey, Pubkey];
 const pathOf = (...peers: Pubkey[]) => buildRoutePath({ kind: 'dm', peer: peers.join() });
 
-test('the launcher offers people and named rooms, the latest first', () => {
+test('planShortcuts returns users and named channels, the most recently used first', () => {
   const conversations = [{ peers: [ADA] }, { peers: [BEN], mineAt: 30 }, { peers: [ADA, BEN], mineAt: 99 }];
   const targets = [
     { route: pathOf(BEN), entry: { sentAt: 50 } },

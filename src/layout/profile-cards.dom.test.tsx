@@ -17,7 +17,7 @@ vi.mock(import('#src/core/blocklist/blocklist.ts'), async (load) => ({
 }));
 const MIRA = 'a1'.repeat(32);
 
-test('the colours of a profile are fetched before its card opens', async () => {
+test('focusing a profile link fetches the profile’s theme before the card opens', async () => {
   const query = vi.fn<(filters: readonly NostrFilter[]) => Promise<[]>>(async () => []);
   const eventStore = Promise.resolve({ query: async () => [] } as unknown as EventStore);
   const navigation = { location: { current: { pathname: '/' } }, navigate: { current: () => {} } };

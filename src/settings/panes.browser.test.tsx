@@ -34,7 +34,7 @@ async function add(field: string, text: string) {
   await userEvent.keyboard('{Enter}');
 }
 
-test('a muted word is kept once, in ordinary letters', async () => {
+test('a muted word is normalised and added only once', async () => {
   const settings = settingsOf({ mutedWords: ['Crane'] });
   await show(settings, <MutedWordsSettings />);
   await add('Add muted word', '  ｃａｔ   food ');
@@ -44,7 +44,7 @@ test('a muted word is kept once, in ordinary letters', async () => {
   expect(settings.getConfig().mutedWords).toEqual(['cat food']);
 });
 
-test('trusted sites are hosts, and wait while a proxy stands before them', async () => {
+test('trusted sites are stored as hosts, and are hidden while the media proxy is on', async () => {
   const settings = settingsOf();
   await show(settings, <MediaPrivacySettings />);
   await add('Add site', 'HTTPS://Cat.Example/pictures');
@@ -69,7 +69,7 @@ test('trusted sites are hosts, and wait while a proxy stands before them', async
   expect(settings.getConfig()).toMatchObject({ mediaProxies: [], trustedMediaHosts: ['cat.example'] });
 });
 
-test('a phone keeps its own answer for Enter', async () => {
+test('"Send with Enter" is stored separately for touch and desktop devices', async () => {
   const settings = settingsOf({ sendOnEnter: { touch: true } });
   await show(settings, <ChatSettings />);
   await page.getByText('Send with Enter').click();
@@ -78,7 +78,7 @@ test('a phone keeps its own answer for Enter', async () => {
   await expect.element(page.getByRole('combobox', { name: 'Sensitivity' })).not.toBeInTheDocument();
 });
 
-test('the desktop shell keeps what its rows say', async () => {
+test('the desktop settings are applied to the desktop shell', async () => {
   let launch: DesktopLaunchSettings = { supported: true, openAtLogin: true, openAsHidden: true };
   let memory: DesktopLowMemoryMode = { configured: false, active: false, restartRequired: false };
   const shell: DesktopShellBridge = {
@@ -108,7 +108,7 @@ test('the desktop shell keeps what its rows say', async () => {
   await expect.element(page.getByRole('button', { name: 'Restart to update' })).not.toBeInTheDocument();
 });
 
-test('a key counts as backed up only once it was saved', async () => {
+test('a secret key counts as backed up only after it was saved to a file', async () => {
   const login = createNsecLogin(NSEC) as KeyBackupSettingsProps['login'];
   setKeyBackupPending(login.pubkey);
   await show(settingsOf(), <KeyBackupSettings login={login} />);

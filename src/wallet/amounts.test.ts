@@ -7,7 +7,7 @@ test.each([
   [1_000_000_000, '10'],
   [150_000, '0.0015'],
   [123_456_789, '1.23456789'],
-])('%d sats are %s bitcoins', (sats, text) => expect(formatBtc(sats)).toBe(text));
+])('formatBtc formats %d sats as %s', (sats, text) => expect(formatBtc(sats)).toBe(text));
 
 test.each([
   ['0.5', 'usd', 50_000, 1_000],
@@ -17,11 +17,11 @@ test.each([
   ['-1', 'sats', undefined, 0],
   ['', 'sats', undefined, 0],
   [Infinity, 'sats', undefined, 0],
-] as const)('%s typed in %s at %s dollars are %d sats', (typed, currency, price, sats) => {
+] as const)('amountToSats for %s %s at a price of %s returns %d', (typed, currency, price, sats) => {
   expect(amountToSats(typed, currency, price)).toBe(sats);
 });
 
-test('shows amounts in the unit of the reader', () => {
+test('formatAmount and formatEnteredAmount use the chosen currency', () => {
   expect([
     formatAmount(2_000, 'usd', 50_000),
     formatAmount(2_000, 'usd', undefined),
@@ -35,11 +35,11 @@ test('shows amounts in the unit of the reader', () => {
   ]);
 });
 
-test('asks once more from exactly 100 dollars, and never without a price', () => {
+test('isLargeUsdAmount is true from 100 dollars, and always false without a price', () => {
   expect([200_000, 199_999].map((sats) => isLargeUsdAmount(sats, 50_000))).toEqual([true, false]);
   expect(isLargeUsdAmount(1e9, undefined)).toBe(false);
 });
 
-test.each([1.5, -1, Number.NaN, 2 ** 53, '21'])('%s is no amount of millisats', (value) =>
+test.each([1.5, -1, Number.NaN, 2 ** 53, '21'])('parseMsats returns undefined for %s', (value) =>
   expect(parseMsats(value)).toBeUndefined(),
 );

@@ -106,7 +106,7 @@ const press = (name: string) =>
   });
 const reads = (text: string) => until(() => expect(screen.textContent).toContain(text));
 
-test('while nobody knows whether the money has left, the dialog asks and does not send', async () => {
+test('while the result of a payment is unknown, the dialog offers to check it, not to send again', async () => {
   lightning.script({ lies: true, hidesPayments: true });
   await openZap();
   await press('Send 500 sats');
@@ -120,7 +120,7 @@ test('while nobody knows whether the money has left, the dialog asks and does no
   expect([lightning.paid.length, proofCount]).toEqual([1, 1]);
 });
 
-test('a dialog that is opened again knows what became of the payment meanwhile', async () => {
+test('a reopened dialog knows the result of a payment that was checked meanwhile', async () => {
   lightning.script({ lies: true, hidesPayments: true });
   await openZap();
   await press('Send 500 sats');
@@ -134,7 +134,7 @@ test('a dialog that is opened again knows what became of the payment meanwhile',
   expect(screen.textContent).not.toContain('Not known yet');
 });
 
-test('an invoice in a message is paid after a second press, and stays paid', async () => {
+test('an invoice in a message is paid after a confirmation, and stays marked as paid', async () => {
   const answer = await fetch(`${PUBLIC}/pay/bob/invoice?amount=2100000`);
   const { pr } = (await answer.json()) as { readonly pr: string };
   await show(<PayInvoiceButton invoice={pr} />);
@@ -146,14 +146,14 @@ test('an invoice in a message is paid after a second press, and stays paid', asy
   expect(lightning.paid).toHaveLength(1);
 });
 
-test('who can’t sign a transaction gets a code for another wallet', async () => {
+test('a user whose signer can’t sign Bitcoin transactions gets a QR code for another wallet', async () => {
   await show(<ZapDialogImpl target={MESSAGE} sendZap={sendProof} onDone={() => {}} />, {});
   await reads("Your signer can't sign Bitcoin transactions.");
   await until(() => expect(screen.querySelector('[aria-label="Bitcoin payment QR code"]')).toBeTruthy());
   expect(screen.textContent).toContain("this zap won't be attributed to you");
 });
 
-test('a wallet that was removed in another tab pays nothing here', async () => {
+test('a wallet that was removed in another tab is not used to pay', async () => {
   await openZap();
   await reads('Send 500 sats');
   await removeConnection(ALICE, walletLink('alice', relay.url));
@@ -163,7 +163,7 @@ test('a wallet that was removed in another tab pays nothing here', async () => {
   expect(lightning.paid).toEqual([]);
 });
 
-test('where nobody can tell whether the browser’s wallet has paid, the same invoice is offered, and later the person decides', async () => {
+test('if a browser wallet’s result is unknown, the same invoice is offered, and later a new payment', async () => {
   await removeConnection(ALICE, walletLink('alice', relay.url));
   const sendPayment = vi.fn<(invoice: string) => Promise<never>>(() => Promise.reject(new Error('context canceled')));
   vi.stubGlobal('webln', { enable: async () => {}, sendPayment });
@@ -184,7 +184,7 @@ test('where nobody can tell whether the browser’s wallet has paid, the same in
   await reads('Send 500 sats');
 });
 
-test('a payment whose coins went to another message can still be mined, so Lightning doesn’t pay this one', async () => {
+test('no Lightning payment is offered while an on-chain payment with reused coins may still be mined', async () => {
   const nowMs = Date.now();
   const dropped: PaymentNote = {
     id: '01'.repeat(32),
@@ -216,7 +216,7 @@ async function openOnchainZap(signPsbt: () => Promise<string>, usd = 50_000, val
   await show(<ZapDialogImpl target={MESSAGE} sendZap={sendProof} onDone={() => {}} />, undefined, login);
 }
 
-test('in every currency the sats stand beside the button, with who gets them', async () => {
+test('the dialog shows the amount in sats with its recipient and the network fee', async () => {
   await openOnchainZap(() => Promise.reject(new Error('Not now')), 600);
   await until(() => expect(screen.textContent).toContain('833,333 sats to Bob, 154 sats for the network'));
 });
@@ -224,7 +224,7 @@ test('in every currency the sats stand beside the button, with who gets them', a
 test.each([
   ['unusable', "The Bitcoin address that Bob has published can't be used"],
   ['unread', 'No relay says whether Bob has published a Bitcoin address'],
-] as const)('a Bitcoin address that is %s is not replaced in silence', async (lacksBitcoin, text) => {
+] as const)('the dialog tells the payer if the recipient’s Bitcoin address is %s', async (lacksBitcoin, text) => {
   published = { targets: [], lacksBitcoin };
   onTestFinished(() => void (published = { targets: [] }));
   await openOnchainZap(() => Promise.reject(new Error('Not now')));
@@ -234,7 +234,7 @@ test.each([
 test.each([
   ['has not answered', 1_000_000, "Your signer hasn't answered", 'Send $'],
   ['has no coins', 0, "You don't have any Bitcoin here yet", undefined],
-])('a remote signer that %s leads to the code, and may try again', async (_, value, text, form) => {
+])('a remote signer that %s leads to a QR code and a retry button', async (_, value, text, form) => {
   await openOnchainZap(() => Promise.reject(new SignerSilentError('Signer timed out')), 50_000, value);
   if (form) await press(form);
   await reads(text);
@@ -243,7 +243,7 @@ test.each([
   await reads(form ?? text);
 });
 
-test('a large amount needs two presses again after another one was chosen', async () => {
+test('a large amount needs a second press again after another amount was chosen', async () => {
   await openOnchainZap(() => Promise.reject(new Error('Not now')));
   const choose = (amount: string) => {
     const chip = [...screen.querySelectorAll('label')].find(({ textContent }) => textContent === amount);
@@ -260,7 +260,7 @@ test('a large amount needs two presses again after another one was chosen', asyn
 });
 
 // This test comes last, because afterwards the page knows that the account can't sign.
-test('a signer that turns out to be unable, in any language, leads to the code, also where Lightning would do', async () => {
+test('a signer without Bitcoin support leads to the QR code, even if Lightning is available', async () => {
   await openOnchainZap(() =>
     Promise.reject(new PsbtUnsupportedError('Dein Remote-Signer kann kein Bitcoin senden. (Unsupported method)')),
   );

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { freePortBase } from '../e2e/support/free-port-base.ts';
 import { serveFolder } from './app-server.ts';
 
-test('whoever navigates gets the page, also where the address ends like a file', async () => {
+test('navigation requests get the page, even if the path ends like a file name', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'app-'));
   await writeFile(join(folder, 'index.html'), 'the page');
   const port = await freePortBase();

@@ -32,7 +32,7 @@ const upload = (secret: Uint8Array, changes?: Record<string, string>) =>
 const list = async (secret: Uint8Array) =>
   (await (await fetch(`${server.url}/list/${getPublicKey(secret)}`)).json()) as unknown[];
 
-test('a file lives from its upload until its last owner deletes it', async () => {
+test('a file is available until its last owner deletes it', async () => {
   const descriptor = (await (await upload(ALICE)).json()) as { url: string };
   expect(descriptor).toMatchObject({ url: `${server.url}/${HASH}.png`, sha256: HASH, size: 10, type: 'image/png' });
   await upload(BOB);
@@ -66,8 +66,8 @@ test.each<[string, Record<string, string>]>([
   ['another action', { t: 'delete' }],
   ['another file', { x: '0'.repeat(64) }],
   ['another server', { server: 'elsewhere.example' }],
-  ['a time that is over', { expiration: String(NOW - 1) }],
-])('an authorization for %s is refused', async (_, changes) => {
+  ['an expired time', { expiration: String(NOW - 1) }],
+])('an authorization for %s is rejected', async (_, changes) => {
   const response = await upload(ALICE, changes);
   expect([response.status, response.headers.get('x-reason')]).toEqual([401, expect.stringContaining('authorization')]);
 });
@@ -78,7 +78,7 @@ test.each([
   ['bytes=-2', 206, '89', 'bytes 8-9/10'],
   ['bytes=5-99', 206, '56789', 'bytes 5-9/10'],
   ['bytes=10-', 416, '', 'bytes */10'],
-])('the range %s gives %i %s', async (range, status, text, contentRange) => {
+])('a request for the range %s returns %i and "%s"', async (range, status, text, contentRange) => {
   const response = await fetch(server.put(FILE, 'video/mp4', ''), { headers: { range } });
   expect([response.status, await response.text(), response.headers.get('content-range')]).toEqual([
     status,
@@ -87,7 +87,7 @@ test.each([
   ]);
 });
 
-test('refuses uploads on demand, before and when they come', async () => {
+test('refuseUploads rejects both the preflight request and the upload', async () => {
   server.refuseUploads({ status: 413, reason: 'too big' });
   const asked = await fetch(`${server.url}/upload`, { method: 'HEAD' });
   expect([asked.status, asked.headers.get('x-reason'), (await upload(ALICE)).status]).toEqual([413, 'too big', 413]);

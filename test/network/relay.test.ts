@@ -42,17 +42,17 @@ describe('reading', () => {
   const oldestTie = [reply, twin].toSorted((a, b) => (a.id < b.id ? -1 : 1));
 
   test.each<[string, NostrFilter[], NostrEvent[]]>([
-    ['all, newest first, ties by lower id', [{}], [profile, ...oldestTie, note]],
+    ['all events, newest first, equal times by id', [{}], [profile, ...oldestTie, note]],
     ['ids', [{ ids: [note.id] }], [note]],
-    ['authors and kinds together', [{ authors: [getPublicKey(BOB)], kinds: [1] }], oldestTie],
-    ['no author at all', [{ authors: [] }], []],
-    ['since and until, both included', [{ since: NOW - 5, until: NOW - 4 }], [...oldestTie, note]],
-    ['the newest ones up to a limit', [{ limit: 2 }], [profile, oldestTie[0]!]],
-    ['no stored ones', [{ limit: 0 }], []],
-    ['two values of one tag without repeating an event', [{ '#t': ['tea', 'hot'] }], [note]],
-    ['several filters as one list', [{ ids: [note.id] }, { kinds: [0, 1], limit: 1 }], [profile, note]],
-    ['words of a profile', [{ kinds: [0], search: 'hill BOB language:en' }], [profile]],
-    ['no addresses of its pictures', [{ kinds: [0], search: 'tea' }], []],
+    ['events that match both authors and kinds', [{ authors: [getPublicKey(BOB)], kinds: [1] }], oldestTie],
+    ['no events for an empty list of authors', [{ authors: [] }], []],
+    ['events between since and until, both inclusive', [{ since: NOW - 5, until: NOW - 4 }], [...oldestTie, note]],
+    ['the newest events up to the limit', [{ limit: 2 }], [profile, oldestTie[0]!]],
+    ['no stored events for the limit 0', [{ limit: 0 }], []],
+    ['an event with two matching tag values only once', [{ '#t': ['tea', 'hot'] }], [note]],
+    ['the results of several filters as one list', [{ ids: [note.id] }, { kinds: [0, 1], limit: 1 }], [profile, note]],
+    ['profiles that contain the search words', [{ kinds: [0], search: 'hill BOB language:en' }], [profile]],
+    ['no profiles whose image URL contains the search word', [{ kinds: [0], search: 'tea' }], []],
   ])('answers with %s', async (_, filters, expected) => {
     relay.add(note, reply, twin, profile);
     const client = await connect();
@@ -73,13 +73,13 @@ describe('reading', () => {
     expect(reader.texts.join()).not.toContain('unheard');
   });
 
-  test('refuses a malformed filter', async () => {
+  test('rejects a malformed filter', async () => {
     const client = await connect();
     client.send('REQ', 'bad', { authors: ['npub1'] });
     expect(await client.next('CLOSED', 'bad')).toEqual(['CLOSED', 'bad', 'invalid: malformed request']);
   });
 
-  test('finds its way in 50,000 events', async () => {
+  test('finds events among 50,000 others', async () => {
     const authors = Array.from({ length: 500 }, (_, i) => i.toString(16).padStart(64, '0'));
     relay.add(
       ...Array.from({ length: 50_000 }, (_, i) => ({
@@ -109,17 +109,21 @@ describe('writing', () => {
   const deletion = (secret: Uint8Array, tag: string[]) => sign(secret, { kind: 5, content: 'delete', tags: [tag] });
 
   test.each<[string, NostrEvent[], string[]]>([
-    ['only the newest of a replaceable kind', [old, fresh], ['fresh']],
-    ['the newest also when it came first', [fresh, old], ['fresh']],
-    ['one event for each address', [pageA, pageB, newPageA], ['a2', 'b']],
-    ['nothing ephemeral', [sign(ALICE, { kind: 20_001, content: 'passing' })], []],
-    ['nothing expired', [sign(ALICE, { tags: [['expiration', String(NOW - 1)]] })], []],
-    ['nothing its author deleted', [note, deletion(ALICE, ['e', note.id]), note], ['delete']],
-    ['what somebody else wants deleted', [note, deletion(BOB, ['e', note.id])], ['delete', 'note']],
-    ['nothing under a deleted address', [pageA, deletion(ALICE, ['a', `30078:${getPublicKey(ALICE)}:a`])], ['delete']],
-    ['no wrap that its recipient took back', [wrap, deletion(BOB, ['e', wrap.id])], ['delete']],
+    ['only the newest event of a replaceable kind', [old, fresh], ['fresh']],
+    ['the newest replaceable event even if it came first', [fresh, old], ['fresh']],
+    ['one event per address', [pageA, pageB, newPageA], ['a2', 'b']],
+    ['no ephemeral events', [sign(ALICE, { kind: 20_001, content: 'passing' })], []],
+    ['no expired events', [sign(ALICE, { tags: [['expiration', String(NOW - 1)]] })], []],
+    ['no event that its author has deleted', [note, deletion(ALICE, ['e', note.id]), note], ['delete']],
+    ['an event that another user tries to delete', [note, deletion(BOB, ['e', note.id])], ['delete', 'note']],
     [
-      'nothing with a wrong signature',
+      'no event whose address was deleted',
+      [pageA, deletion(ALICE, ['a', `30078:${getPublicKey(ALICE)}:a`])],
+      ['delete'],
+    ],
+    ['no gift wrap that its recipient has deleted', [wrap, deletion(BOB, ['e', wrap.id])], ['delete']],
+    [
+      'no event with an invalid signature',
       [
         { ...note, sig: fresh.sig },
         { ...note, content: 'forged' },
@@ -132,7 +136,7 @@ describe('writing', () => {
     expect(relay.events.map((event) => event.content).toSorted()).toEqual(expected);
   });
 
-  test('passes ephemeral events on', async () => {
+  test('forwards ephemeral events to subscribers', async () => {
     const client = await connect();
     client.send('REQ', 'live', { kinds: [20_001] });
     await client.next('EOSE');
@@ -140,7 +144,7 @@ describe('writing', () => {
     expect((await client.next('EVENT'))[2]).toMatchObject({ content: 'typing' });
   });
 
-  test('calls a repeated event taken', async () => {
+  test('accepts an event that it already has', async () => {
     const client = await connect();
     expect([await client.publish(note), await client.publish(note)]).toEqual(['taken', 'taken']);
   });
@@ -149,7 +153,7 @@ describe('writing', () => {
 describe('logins', () => {
   const wraps = [STREAM, OTHER_STREAM].map((secret) => sign(secret, { kind: 1059, tags: [['p', getPublicKey(BOB)]] }));
 
-  test('a socket reads the wraps of the streams that logged in on it, and of no other', async () => {
+  test('a socket can read only gift wraps of the streams that logged in on it', async () => {
     relay.script({ login: 'streams' });
     relay.add(...wraps, sign(ALICE, { content: 'open to all' }));
     const client = await connect();
@@ -162,7 +166,7 @@ describe('logins', () => {
     expect(await (await connect()).query({ kinds: [1059] })).toEqual([]);
   });
 
-  test('wraps addressed to somebody are served to their login', async () => {
+  test('a recipient who logs in can read gift wraps addressed to them', async () => {
     relay.script({ login: 'streams' });
     relay.add(...wraps);
     const client = await connect();
@@ -170,7 +174,7 @@ describe('logins', () => {
     expect(await client.query({ '#p': [getPublicKey(BOB)] })).toHaveLength(2);
   });
 
-  test('a login holds for its own challenge only', async () => {
+  test('a login is valid only for its own challenge', async () => {
     relay.script({ login: 'everyone' });
     const client = await connect();
     expect(await client.logIn(ALICE, 'overheard elsewhere')).toMatch(/^invalid: not the challenge/);
@@ -186,7 +190,7 @@ describe('scripts', () => {
   const note = sign(ALICE, { content: 'note' });
   const notes = Array.from({ length: 5 }, (_, i) => sign(ALICE, { content: `note ${i}`, created_at: NOW - i }));
 
-  test('refuse connections, and take them again', async () => {
+  test('refuse connections, and accept them again', async () => {
     const client = await connect();
     await scriptRelay(relay.url, { down: true });
     await client.closed;
@@ -202,14 +206,14 @@ describe('scripts', () => {
       { refuseEvents: (event) => (event.kind === 1 ? 'blocked: no notes' : undefined) },
       'blocked: no notes',
     ],
-    ['accept and forget', { forget: true }, 'taken'],
+    ['accept events but do not store them', { forget: true }, 'taken'],
   ])('%s', async (_, script, answer) => {
     relay.script(script);
     expect(await (await connect()).publish(note)).toBe(answer);
     expect(relay.events).toEqual([]);
   });
 
-  test('answer nothing', async () => {
+  test('answer no requests or events', async () => {
     relay.script({ silent: true });
     const client = await connect();
     client.send('EVENT', note);
@@ -227,7 +231,7 @@ describe('scripts', () => {
     expect(await client.next('CLOSED')).toEqual(['CLOSED', 'r', 'error: too busy']);
   });
 
-  test('cut the socket after so many events', async () => {
+  test('close the socket after a number of events', async () => {
     relay.add(...notes);
     relay.script({ cutAfter: 3 });
     const client = await connect();
@@ -236,7 +240,7 @@ describe('scripts', () => {
     expect(client.texts).toHaveLength(3);
   });
 
-  test('send junk, cap answers, hold them back', async () => {
+  test('send invalid messages, and limit and delay answers', async () => {
     relay.add(...notes);
     relay.script({ junk: ['{', '["EVENT","$ID",{"id":1}]'], maxEvents: 2, delayMs: 30 });
     const client = await connect();
@@ -248,7 +252,7 @@ describe('scripts', () => {
     expect(client.texts).toHaveLength(5);
   });
 
-  test('set the clock, and tell about the relay', async () => {
+  test('set the clock of the relay, which also describes itself', async () => {
     relay.script({ clockAheadMs: 3_600_000 });
     const response = await fetch(relay.url.replace('ws:', 'http:'), { headers: { accept: 'application/nostr+json' } });
     const ahead = Date.parse(response.headers.get('date') ?? '') - Date.now();

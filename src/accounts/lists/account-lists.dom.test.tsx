@@ -92,7 +92,7 @@ async function show<Value>(useValue: () => Value, users: readonly SignedInUser[]
   return shown as { readonly current: Value };
 }
 
-test('a person is out of sight as soon as they are blocked, and back when that fails', async () => {
+test('useBlockToggle shows a change while it is pending, and reverts it if no relay answers', async () => {
   const toggle = await show(() => useBlockToggle(ana));
   expect(toggle.current).toMatchObject({ muted: false, canMute: true, label: 'Block' });
   for (const relay of network.relays) relay.script({ delayMs: 100 });
@@ -110,7 +110,7 @@ test('a person is out of sight as soon as they are blocked, and back when that f
   await until(() => expect(toggle.current.muted).toBe(true));
 });
 
-test('whoever is blocked right after somebody else stays out of sight while the first block comes back', async () => {
+test('two users blocked in quick succession both stay blocked while the blocks are published', async () => {
   const seen = new Set<string>();
   const toggles = await show(
     () => {
@@ -134,7 +134,7 @@ test('whoever is blocked right after somebody else stays out of sight while the 
   expect([...seen]).toEqual(['true,true']);
 });
 
-test('relays that were chosen without a network outlast the account’s older list, and give way to a later one', async () => {
+test('search relays chosen offline survive an older list from a relay and yield to a newer one', async () => {
   const listOf = (url: string, created_at: number) =>
     edition({ kind: SEARCH_RELAY_LIST_KIND, created_at, tags: [['relay', url]] });
   network.relays[0].add(listOf('wss://old.example', 1_000));
@@ -148,7 +148,7 @@ test('relays that were chosen without a network outlast the account’s older li
   await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example']));
 });
 
-test('relays that another device chooses while one relay is dead take effect here', async () => {
+test('search relays chosen on another device apply here although one relay is down', async () => {
   const [alive, dead] = network.relays;
   alive.add(edition({ kind: SEARCH_RELAY_LIST_KIND, tags: [['relay', 'wss://old.example']] }));
   dead.script({ down: true });
@@ -171,7 +171,7 @@ test('relays that another device chooses while one relay is dead take effect her
   await vi.waitFor(() => until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example'])));
 });
 
-test('a block outlives a newer list from a relay that could not be asked', async () => {
+test('a block is merged with the list of a relay that closed the request at first', async () => {
   const [busy] = network.relays;
   const toggle = await show(() => useBlockToggle(ana), [user], <LiveSettings />);
   const isWatched = () => busy.received.some((frame) => JSON.stringify(frame).includes('10050,'));
@@ -191,15 +191,15 @@ test('a block outlives a newer list from a relay that could not be asked', async
 
 test.each([
   ['oneself', pubkey, [user]],
-  ['anybody while signed out', ana, []],
-])('nobody can block %s', async (_, target, users) => {
+  ['another user while signed out', ana, []],
+])('useBlockToggle cannot block %s', async (_, target, users) => {
   const toggle = await show(() => useBlockToggle(target), users);
   expect(toggle.current.canMute).toBe(false);
   await act(() => toggle.current.toggle());
   expect(toasts).toEqual([]);
 });
 
-test('followed people are known, also from what the device remembers, unless they are blocked', async () => {
+test('useKnownPeers returns the followed users except blocked ones', async () => {
   const follows = edition({
     kind: 3,
     tags: [
@@ -215,7 +215,7 @@ test('followed people are known, also from what the device remembers, unless the
   expect([peers.current.isKnown(ana, false), peers.current.isKnown(ben, true)]).toEqual([true, false]);
 });
 
-test('a server joins the relay pool when it is added, and leaves the rail when it is removed', async () => {
+test('an added server joins the relay pool; a removed one leaves the pool and the navigation rail', async () => {
   const url = 'wss://groups.example';
   settings.updateConfig((config) => ({
     ...config,
@@ -236,7 +236,7 @@ test('a server joins the relay pool when it is added, and leaves the rail when i
   expect(settings.getConfig().railLayout).toEqual([{ type: 'item', key: 't2:a' }]);
 });
 
-test('a name for a server waits for one that is away, and is given up where it is refused', async () => {
+test('a server nickname is queued if the server is down, and discarded if the server rejects it', async () => {
   const server = network.relays[0]!;
   const shown = await show(() => ({
     change: useServerProfile(server.url).mutateAsync,

@@ -4,7 +4,7 @@ import { effectiveNotifLevels, withNotifLevel } from './notification-levels.ts';
 
 const config = (change: Partial<AppConfig>): AppConfig => ({ ...DEFAULT_APP_CONFIG, ...change });
 
-test('a level that was chosen wins over an older mute', () => {
+test('effectiveNotifLevels prefers a chosen level to an older mute', () => {
   const levels = effectiveNotifLevels(
     config({
       mutedCommunities: ['t2:a', 'wss://Relay.example/'],
@@ -19,13 +19,13 @@ test.each<[string, string, Partial<AppConfig>]>([
   ['a community', 't2:a', { mutedCommunities: ['t2:a'], mutedChannels: [] }],
   ['a channel', 't2:a::b', { mutedCommunities: [], mutedChannels: ['t2:a::b'] }],
   ['a conversation', 'dm:a', { mutedCommunities: [], mutedChannels: [] }],
-])('older builds see that %s is muted, and that it no longer is', (_, key, lists) => {
+])('withNotifLevel mutes and unmutes %s, with matching lists for older builds', (_, key, lists) => {
   const muted = withNotifLevel(config({}), key, 'nothing');
   expect(muted).toMatchObject({ ...lists, notifLevels: { [key]: 'nothing' } });
   expect(withNotifLevel(muted, key, undefined)).toEqual(config({}));
 });
 
-test('a server is heard again however its address was written when it was muted', () => {
+test('withNotifLevel unmutes a server whose URL was stored with a trailing slash', () => {
   const muted = config({ mutedCommunities: ['wss://relay.example/'] });
   expect(withNotifLevel(muted, 'wss://relay.example', undefined).mutedCommunities).toEqual([]);
 });

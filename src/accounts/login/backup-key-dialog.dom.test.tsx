@@ -36,7 +36,7 @@ afterEach(() => {
   toasts.length = 0;
 });
 
-test('a saved key closes the dialog and ends the reminders; a cancelled one changes nothing', async () => {
+test('saving the key closes the dialog and ends the reminders; a cancelled or failed save does not', async () => {
   await open();
   saveSecretKey.mockResolvedValueOnce({ status: 'cancelled' });
   await press('Save key');
@@ -51,7 +51,7 @@ test('a saved key closes the dialog and ends the reminders; a cancelled one chan
   expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
 });
 
-test('before a logout a copied key makes the logout harmless', async () => {
+test('copying the key before a logout removes the warning', async () => {
   vi.stubGlobal('navigator', { clipboard: { writeText: async () => {} } });
   const onLogout = vi.fn<() => void>();
   await open(onLogout);

@@ -133,9 +133,9 @@ test.each([
   ['a secret key', secretKeyAccount],
   ['a browser extension', extensionAccount],
   ['a signer app on Android', androidAccount],
-  ['a remote signer whose link was pasted', remoteAccount('pasted')],
-  ['a remote signer that scanned our link', remoteAccount('scanned')],
-])('%s signs, encrypts and decrypts, and never for another account', async (_, open) => {
+  ['a remote signer connected by its own link', remoteAccount('pasted')],
+  ['a remote signer connected by the app’s link', remoteAccount('scanned')],
+])('%s signs, encrypts and decrypts, and is rejected if it answers for another account', async (_, open) => {
   const account = await open();
   const signer = createUserSigner(account.login);
   const template = { kind: 1, content: 'hello', tags: [['t', 'x']], created_at: 1_700_000_000 };

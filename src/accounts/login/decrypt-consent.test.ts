@@ -13,17 +13,17 @@ beforeEach(async () => {
 const mayDecrypt = (items: readonly (typeof cached)[]) => consent.gateBulkDecrypt(signer, 'nip44', items, true);
 
 test.each([
-  ['undecided without a prompt', undefined, [false, true]],
+  ['undecided and no prompt', undefined, [false, true]],
   ['declined', 'declined', [false, true]],
   ['allowed', 'allowed', [true, true]],
-] as const)('%s', async (_, decision, expected) => {
+] as const)('gateBulkDecrypt with the consent %s', async (_, decision, expected) => {
   if (decision) consent.setDecryptConsent(decision);
   expect([await mayDecrypt([cached, unknown]), await mayDecrypt([cached])]).toEqual(expected);
   expect(consent.getDecryptConsent()).toBe(decision ?? null);
   expect(await consent.gateBulkDecrypt(signer, 'nip44', [unknown], consent.needsDecryptConsent('nsec'))).toBe(true);
 });
 
-test('all that wait share one prompt and its answer', async () => {
+test('concurrent gateBulkDecrypt calls share one prompt and its decision', async () => {
   const show = vi.fn<() => void>();
   consent.registerDecryptConsentPrompt(show);
   const batches = [mayDecrypt([unknown]), mayDecrypt([unknown])];

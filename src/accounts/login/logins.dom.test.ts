@@ -78,7 +78,7 @@ const done = <Result>(request: IDBRequest<Result>): Promise<Result> =>
     request.onerror = () => reject(request.error ?? new Error('failed'));
   });
 
-test('no secret lies in the clear on the device, in the log or in an error', async () => {
+test('no secret key is stored, logged or thrown in plain text', async () => {
   const said: unknown[] = [];
   for (const method of ['log', 'info', 'warn', 'error'] as const) {
     vi.spyOn(console, method).mockImplementation((...words) => void said.push(...words));
@@ -114,7 +114,7 @@ test('no secret lies in the clear on the device, in the log or in an error', asy
   expect(said.map(String).join('\n')).not.toContain(damaged.slice(5, 40));
 });
 
-test('who is signed in is known at once, and follows the first login that can be used', async () => {
+test('getCurrentUser returns the first usable login synchronously, and unknown logins stay stored', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const strange = { id: 'x', type: 'telepathy', pubkey: pubkeyOf(bob), data: {} };
   localStorage.setItem(LIST, JSON.stringify([strange, plainLogin('a', alice)]));
@@ -129,7 +129,7 @@ test('who is signed in is known at once, and follows the first login that can be
   expect(localStorage.getItem(LIST)).toContain('telepathy');
 });
 
-test('a login whose key this device has lost is set aside', async () => {
+test('a login whose vault key is lost is moved to the locked logins, and the page reloads', async () => {
   localStorage.setItem(LIST, '[]');
   const program = await reload();
   await program.addLogin(program.createNsecLogin(nsecEncode(alice)));
@@ -144,7 +144,7 @@ test('a login whose key this device has lost is set aside', async () => {
   expect(localStorage.getItem('ostrel:login-locked')).toContain(pubkeyOf(alice));
 });
 
-test('adding, choosing and removing an account start the page again as the first of the list', async () => {
+test('a login that is added or switched to moves to the front of the list, and the page reloads', async () => {
   const program = await reload();
   await program.addLogin(program.createNsecLogin(nsecEncode(alice)));
   expect(assign).not.toHaveBeenCalled();
@@ -174,7 +174,7 @@ test('adding, choosing and removing an account start the page again as the first
   expect(await stored()).toEqual([first?.id]);
 });
 
-test('a tab whose account was left elsewhere signs nothing more and starts again', async () => {
+test('a tab whose account was left in another tab stops signing and reloads', async () => {
   localStorage.setItem(LIST, JSON.stringify([plainLogin('a', alice)]));
   const program = await reload();
   program.watchLogins();
@@ -194,7 +194,7 @@ test('a tab whose account was left elsewhere signs nothing more and starts again
   expect(assign).toHaveBeenCalledExactlyOnceWith('/');
 });
 
-test('the desktop program opens lists that older builds sealed as a whole, and keeps what it can not open', async () => {
+test('the desktop app opens a login list sealed by an older build, and keeps one it cannot open', async () => {
   let isLocked = false;
   const shell = {
     isDesktop: true,
@@ -216,7 +216,7 @@ test('the desktop program opens lists that older builds sealed as a whole, and k
   expect(localStorage.getItem('ostrel:login-locked')).toBe(envelope);
 });
 
-test('a phone keeps logins in its secure storage and never writes over what it can not read', async () => {
+test('a phone moves logins to its secure storage, and never overwrites logins it cannot read', async () => {
   const kept = new Map([['sarvik:login', JSON.stringify([plainLogin('a', alice)])]]);
   let isLocked = false;
   const requireUnlocked = () => {

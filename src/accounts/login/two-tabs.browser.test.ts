@@ -52,7 +52,7 @@ async function openTab() {
   return { ...tab, hasLeft, sign, pubkey: () => current.getCurrentUser().user?.pubkey };
 }
 
-test('with two tabs open, none goes on acting for an account that was left', async () => {
+test('leaving an account in one tab stops the other tab from signing for it, and reloads both', async () => {
   const first = await openTab();
   await first.accounts.addLogin(first.records.createNsecLogin(nsecEncode(alice)));
   const second = await openTab();

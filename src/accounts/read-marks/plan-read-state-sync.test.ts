@@ -6,15 +6,17 @@ const rooms = (count: number): ReadStateMap =>
   Object.fromEntries(Array.from({ length: count }, (_, at) => [`t2t:${String(at).padStart(64, '0')}`, 1_000 + at]));
 
 test.each<[string, ReadStateMap, ReadStateMap, ReadStateMap, string]>([
-  ['nothing when the full copy has it', { a: 5 }, { a: 5 }, {}, 'none'],
-  ['nothing when it was sent already', { a: 5, b: 6 }, { a: 5 }, { b: 6 }, 'none'],
-  ['what is later than in both', { a: 5, b: 7 }, { a: 5 }, { b: 6 }, 'recent'],
-  ['a new full copy when much has changed', rooms(120), {}, {}, 'rollover'],
+  ['nothing if the full copy is up to date', { a: 5 }, { a: 5 }, {}, 'none'],
+  ['nothing if the recent copy has the change', { a: 5, b: 6 }, { a: 5 }, { b: 6 }, 'none'],
+  ['a recent copy for a read mark that is newer than both copies', { a: 5, b: 7 }, { a: 5 }, { b: 6 }, 'recent'],
+  ['a new full copy after many changes', rooms(120), {}, {}, 'rollover'],
   // More than fits into a document. Missing rooms must not be sent again and again.
-  ['nothing when only old rooms are missing', rooms(2_000), syncedReadState(rooms(2_000)), {}, 'none'],
-])('sends %s', (_, local, full, recent, plan) => expect(planReadStateSync(local, full, recent)).toBe(plan));
+  ['nothing if only old rooms are missing', rooms(2_000), syncedReadState(rooms(2_000)), {}, 'none'],
+])('planReadStateSync publishes %s', (_, local, full, recent, plan) =>
+  expect(planReadStateSync(local, full, recent)).toBe(plan),
+);
 
-test('a document holds the rooms that were read last', () => {
+test('syncedReadState returns the most recently read rooms that fit into a document', () => {
   const synced = syncedReadState(rooms(2_000));
   const text = JSON.stringify({ readState: synced });
   expect(text.length).toBeGreaterThan(39_000);
@@ -22,7 +24,7 @@ test('a document holds the rooms that were read last', () => {
   expect(Math.min(...Object.values(synced))).toBe(3_000 - Object.keys(synced).length);
 });
 
-test('another document holds the rooms that were read before, and threads if there is space', () => {
+test('furtherReadState returns the rooms that syncedReadState leaves out, channels before threads', () => {
   const channels = Object.fromEntries(
     Array.from({ length: 300 }, (_, at) => [`t2:${String(at).padStart(64, '0')}`, at + 1]),
   );

@@ -15,7 +15,7 @@ test.each([
   ['forward', 200, 200],
   ['never back', 50, 100],
   ['at most a minute ahead of the clock', NOW_SECS + 120, NOW_SECS + 60],
-])('a room is read %s', (_, secs, until) => {
+])('DeviceReadState.merge moves a read mark %s', (_, secs, until) => {
   const state = new DeviceReadState(ME);
   state.merge({ room: 100 });
   state.merge({ room: secs });
@@ -23,7 +23,7 @@ test.each([
   expect(new DeviceReadState(ME).read()).toEqual({ room: until });
 });
 
-test('two tabs keep what either of them has read', () => {
+test('the read marks of two tabs are merged', () => {
   const [one, other] = [new DeviceReadState(ME), new DeviceReadState(ME)];
   const onChange = vi.fn<() => void>();
   onTestFinished(other.subscribe(onChange));
@@ -35,7 +35,7 @@ test('two tabs keep what either of them has read', () => {
   expect(new DeviceReadState(ME).read()).toEqual({ a: 1, b: 2, c: 3 });
 });
 
-test('a clock that is behind when the page opens takes back nothing that was read', () => {
+test('read marks survive a clock that is behind when the page opens', () => {
   onTestFinished(resetClockOffset);
   new DeviceReadState(ME).merge({ yesterday: 100, lately: NOW_SECS });
   vi.setSystemTime((NOW_SECS - 3_600) * 1000);
@@ -46,7 +46,7 @@ test('a clock that is behind when the page opens takes back nothing that was rea
   expect(state.read()).toEqual({ yesterday: 200, lately: NOW_SECS });
 });
 
-test('a broken record costs its broken parts', () => {
+test('a damaged read state keeps its valid entries', () => {
   localStorage.setItem(`ostrel:read-state:${ME}`, '{"a":1,"b":"2","c":null}');
   expect(new DeviceReadState(ME).read()).toEqual({ a: 1 });
 });

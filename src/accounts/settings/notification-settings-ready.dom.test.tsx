@@ -5,7 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 const pubkey = 'ab'.repeat(32) as Pubkey;
 
-test('screens hear when the settings are ready, and a later page knows it from the start', async () => {
+test('markNotificationSettingsReady updates the hook, and is remembered per account after a reload', async () => {
   const settings = await import('./notification-settings-ready.ts');
   const shown: boolean[] = [];
   function Screen() {

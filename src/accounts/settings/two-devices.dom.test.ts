@@ -88,7 +88,7 @@ async function startSyncedDevices<Names extends readonly string[]>(...names: Nam
   return started as { readonly [Index in keyof Names]: SettingsDevice };
 }
 
-test('settings, read positions and notification levels arrive on the other device', async () => {
+test('settings, read positions and notification levels are synced to the other device', async () => {
   const [phone, laptop] = await startSyncedDevices('phone', 'laptop');
   laptop.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
   phone.screen.markRead('t2:a', 1_000);
@@ -103,7 +103,7 @@ test('settings, read positions and notification levels arrive on the other devic
 });
 
 test.each(['system', 'dark'] as const)(
-  'a theme that is picked before the settings have come stays: %s, on a page that was dark',
+  'a theme chosen before the settings are loaded is kept and synced: %s',
   async (theme) => {
     const [phone] = await startSyncedDevices(`phone before ${theme}`);
     const tablet = await startDevice(`tablet with ${theme}`, true);
@@ -117,7 +117,7 @@ test.each(['system', 'dark'] as const)(
 test.each([
   ['before its services begin', false],
   ['while they begin', true],
-])('a new device gets the theme of the others %s, and follows them afterwards', async (name, hasBegun) => {
+])('restoreSettings gives a new device the theme before or while its services start: %s', async (name, hasBegun) => {
   const [phone] = await startSyncedDevices(`phone with a theme ${name}`);
   // The settings' key is published before them.
   await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
@@ -133,7 +133,7 @@ test.each([
   await eventually(() => expect(tablet.screen.getConfig().theme).toBe('dark'));
 });
 
-test('a new device keeps its relays until it knows those that the account uses in their place', async () => {
+test('a new device keeps the app relays until it has the account’s relay list', async () => {
   const [phone] = await startSyncedDevices('phone with relays of its own');
   await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
   const before = editionsOn(relays[0]!);
@@ -149,7 +149,7 @@ test('a new device keeps its relays until it knows those that the account uses i
 test.each<[string, boolean, Partial<AppConfig>]>([
   ['is replaced by what was chosen elsewhere', false, { mutedWords: ['spoiler'], useUserRelays: false }],
   ['stays where nobody has chosen', true, {}],
-])('what a new device has set by itself %s', async (name, expected, chosen) => {
+])('a value that a new device assumes for a setting %s', async (name, expected, chosen) => {
   const [phone] = await startSyncedDevices(`phone where it ${name}`);
   await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
   const before = editionsOn(relays[0]!);
@@ -169,7 +169,7 @@ test.each<[string, boolean, Partial<AppConfig>]>([
   }
 });
 
-test('what somebody mutes on the only device of an account is there after a new login, and looking around begins nothing', async () => {
+test('muting a room starts the settings sync and survives a new login; reading alone starts none', async () => {
   const phone = await startDevice('phone before the logout');
   phone.screen.markRead('t2:a', 1_000);
   phone.screen.updateConfig((config) => ({ ...config, accountStandingSeen: true, startedDms: ['a'] }));
@@ -186,7 +186,7 @@ test('what somebody mutes on the only device of an account is there after a new 
   await eventually(() => expect(laptop.screen.levels.getLevel('t2:a')).toBe('nothing'));
 });
 
-test('picked as early, it begins the synced settings of a new account', async () => {
+test('a theme chosen before the services start begins the settings sync of a new account', async () => {
   const tablet = await startDevice('first tablet', true);
   tablet.screen.setTheme('light');
   tablet.startServices();
@@ -194,7 +194,7 @@ test('picked as early, it begins the synced settings of a new account', async ()
   await eventually(() => expect(laptop.screen.getConfig().theme).toBe('light'));
 });
 
-test('a voice server is left behind with the account that has chosen it', async () => {
+test('the preferred voice server is reset when the user leaves the account', async () => {
   const phone = await startDevice('phone of two accounts');
   const { getPreferredVoiceServer } = await import('#src/core/voice/preferred-server.ts');
   phone.screen.updateConfig((config) => ({ ...config, preferredVoiceServer: 'voice.example' }));
@@ -206,7 +206,7 @@ test('a voice server is left behind with the account that has chosen it', async 
 test.each<[string, Pubkey | null]>([
   ['logs out', null],
   ['changes to another account', getPublicKey(generateSecretKey()) as Pubkey],
-])('the settings of an account stay as they are when somebody %s, however long that takes', async (name, next) => {
+])('settings stay unchanged on the device and on the relays when the user %s', async (name, next) => {
   const [phone, laptop] = await startSyncedDevices(`phone of one that ${name}`, `laptop of one that ${name}`);
   laptop.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));
   await eventually(() => expect(phone.screen.getConfig().mutedWords).toEqual(['spoiler']));
@@ -218,7 +218,7 @@ test.each<[string, Pubkey | null]>([
   expect(phone.screen.getConfig()).toMatchObject({ theme: 'light', mutedWords: ['spoiler'] });
 });
 
-test('they arrive as well although a relay of the account is gone for good', async () => {
+test('read positions and notification levels are synced although one relay is down', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox keeps trying.
   const [phone, laptop] = await startSyncedDevices('first of one relay', 'second of one relay');
   relays[1]?.script({ down: true });
@@ -230,7 +230,7 @@ test('they arrive as well although a relay of the account is gone for good', asy
   });
 });
 
-test('lists of the account arrive although its signer never opens the settings', async () => {
+test('the relay list is synced although the signer never decrypts the settings root', async () => {
   vi.doMock('./keys/read-settings-root.ts', () => ({ readSettingsRoot: () => new Promise(() => {}) }));
   const phone = await startDevice('phone with a silent signer');
   vi.doUnmock('./keys/read-settings-root.ts');
@@ -239,7 +239,7 @@ test('lists of the account arrive although its signer never opens the settings',
   await eventually(() => expect(phone.screen.getConfig().relayMetadata.updatedAt).toBe(1_000));
 });
 
-test('two devices that change different things at once both keep their change', async () => {
+test('concurrent changes to different settings on two devices are merged, and published once', async () => {
   const [phone, laptop] = await startSyncedDevices('left', 'right');
   phone.screen.levels.setLevel('t2:c', 'nothing');
   await eventually(() => expect(laptop.screen.levels.getLevel('t2:c')).toBe('nothing'));
@@ -300,7 +300,7 @@ test.each<[string, RelayScript]>([
   ['is silent', { silent: true }],
   ['answers late', { delayMs: 9_000 }],
   ['is down', { down: true }],
-])('nothing is overwritten when the relay with the newest settings %s', async (name, trouble) => {
+])('changes are merged and not overwritten if the relay with the newest settings %s', async (name, trouble) => {
   const [first, second] = relays as readonly [TestRelay, TestRelay];
   const [phone, laptop] = await startSyncedDevices(`phone that ${name}`, `laptop that ${name}`);
   // One relay gets the devices' changes a moment before the other.
@@ -345,70 +345,63 @@ const TROUBLES: readonly RelayScript[] = [
 test.each([
   [1, 'knows its relays'],
   [2, 'has no relay list'],
-])(
-  'three devices lose nothing that was changed on them, whatever relays do: seed %i, an account that %s',
-  async (seed, home) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox keeps trying.
-    const tags = relays.map(({ url }) => ['r', url]);
-    const relayList = finalizeEvent({ kind: 10_002, created_at: 1_000, content: '', tags }, secretKey);
-    if (home === 'knows its relays') for (const relay of relays) relay.add(relayList);
-    const random = numbersFrom(seed);
-    const oneOf = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
-    const devices = await startSyncedDevices(...['phone', 'laptop', 'tablet'].map((name) => `${name} of seed ${seed}`));
+])('three devices keep all changes while relays fail at random: seed %i, an account that %s', async (seed, home) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox keeps trying.
+  const tags = relays.map(({ url }) => ['r', url]);
+  const relayList = finalizeEvent({ kind: 10_002, created_at: 1_000, content: '', tags }, secretKey);
+  if (home === 'knows its relays') for (const relay of relays) relay.add(relayList);
+  const random = numbersFrom(seed);
+  const oneOf = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
+  const devices = await startSyncedDevices(...['phone', 'laptop', 'tablet'].map((name) => `${name} of seed ${seed}`));
 
-    const made = { follows: [] as string[], blocks: [] as string[], words: [] as string[], fields: [] as string[] };
-    const changes: Record<keyof typeof made, (screen: SettingsDevice['screen'], item: string) => unknown> = {
-      follows: (screen, person) => screen.follow(person),
-      blocks: (screen, person) => screen.block(person),
-      words: (screen, word) =>
-        screen.updateConfig((config) => ({ ...config, mutedWords: [...config.mutedWords, word].toSorted() })),
-      fields: (screen, name) => screen.setProfileField(name, 'set'),
-    };
-    const changing: Promise<void>[] = [];
-    const change = async (item: string) => {
-      const kind = oneOf(Object.keys(made) as (keyof typeof made)[]);
-      try {
-        await changes[kind](oneOf(devices).screen, item);
-      } catch (error) {
-        // The user is told that nothing was changed and can try again.
-        if ((error as Error).name !== 'PublishQueuedError') return;
-      }
-      made[kind].push(item);
-    };
-    for (let count = 0; count < 16; count++) {
-      for (const relay of relays) {
-        relay.script();
-        relay.script(oneOf(TROUBLES));
-      }
-      changing.push(change(String(count).padStart(64, '0')));
-      await new Promise((resolve) => setTimeout(resolve, random() * 15_000));
+  const made = { follows: [] as string[], blocks: [] as string[], words: [] as string[], fields: [] as string[] };
+  const changes: Record<keyof typeof made, (screen: SettingsDevice['screen'], item: string) => unknown> = {
+    follows: (screen, person) => screen.follow(person),
+    blocks: (screen, person) => screen.block(person),
+    words: (screen, word) =>
+      screen.updateConfig((config) => ({ ...config, mutedWords: [...config.mutedWords, word].toSorted() })),
+    fields: (screen, name) => screen.setProfileField(name, 'set'),
+  };
+  const changing: Promise<void>[] = [];
+  const change = async (item: string) => {
+    const kind = oneOf(Object.keys(made) as (keyof typeof made)[]);
+    try {
+      await changes[kind](oneOf(devices).screen, item);
+    } catch (error) {
+      // The user is told that nothing was changed and can try again.
+      if ((error as Error).name !== 'PublishQueuedError') return;
     }
-    for (const relay of relays) relay.script();
-    await Promise.all(changing);
+    made[kind].push(item);
+  };
+  for (let count = 0; count < 16; count++) {
+    for (const relay of relays) {
+      relay.script();
+      relay.script(oneOf(TROUBLES));
+    }
+    changing.push(change(String(count).padStart(64, '0')));
+    await new Promise((resolve) => setTimeout(resolve, random() * 15_000));
+  }
+  for (const relay of relays) relay.script();
+  await Promise.all(changing);
 
-    const newest = (kind: number) =>
-      relays
-        .flatMap(({ events }) => events.filter((event) => event.kind === kind))
-        .toSorted((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1))[0];
-    const peopleIn = (list: readonly string[][]) => list.flatMap(([name, key = '']) => (name === 'p' ? [key] : []));
-    const { nip44 } = new SecretKeySigner(secretKey);
-    const allOf = (...lists: readonly (readonly string[])[]) => lists.map((list) => list.toSorted());
-    await vi.waitFor(
-      async () => {
-        const blocked = newest(10_000)?.content;
-        const hidden = blocked ? await nip44.decrypt(getPublicKey(secretKey), blocked) : '[]';
-        const profile = JSON.parse(newest(0)?.content ?? '{}') as object;
-        const words = devices.map(({ screen }) => screen.getConfig().mutedWords);
-        const lists = [
-          peopleIn(newest(3)?.tags ?? []),
-          peopleIn(JSON.parse(hidden) as string[][]),
-          Object.keys(profile),
-        ];
-        expect(allOf(...lists, ...words)).toEqual(
-          allOf(made.follows, made.blocks, made.fields, ...devices.map(() => made.words)),
-        );
-      },
-      { interval: 50, timeout: 90_000 },
-    );
-  },
-);
+  const newest = (kind: number) =>
+    relays
+      .flatMap(({ events }) => events.filter((event) => event.kind === kind))
+      .toSorted((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1))[0];
+  const peopleIn = (list: readonly string[][]) => list.flatMap(([name, key = '']) => (name === 'p' ? [key] : []));
+  const { nip44 } = new SecretKeySigner(secretKey);
+  const allOf = (...lists: readonly (readonly string[])[]) => lists.map((list) => list.toSorted());
+  await vi.waitFor(
+    async () => {
+      const blocked = newest(10_000)?.content;
+      const hidden = blocked ? await nip44.decrypt(getPublicKey(secretKey), blocked) : '[]';
+      const profile = JSON.parse(newest(0)?.content ?? '{}') as object;
+      const words = devices.map(({ screen }) => screen.getConfig().mutedWords);
+      const lists = [peopleIn(newest(3)?.tags ?? []), peopleIn(JSON.parse(hidden) as string[][]), Object.keys(profile)];
+      expect(allOf(...lists, ...words)).toEqual(
+        allOf(made.follows, made.blocks, made.fields, ...devices.map(() => made.words)),
+      );
+    },
+    { interval: 50, timeout: 90_000 },
+  );
+});

@@ -11,7 +11,7 @@ const template = { kind: 1, content: 'hello', tags: [], created_at: 1 };
 let phone: ScriptedPhoneShell | undefined;
 afterEach(() => phone?.remove());
 
-test('a signer app may answer with the signature alone, and is asked for the account only when it is not known', async () => {
+test('AndroidSigner accepts a bare signature, and asks for the account only if it is unknown', async () => {
   const signer = new SecretKeySigner(key);
   const getPublicKeyOfApp = vi.fn<() => object>(() => ({ pubkey: getPublicKey(key) }));
   const setPackageName = vi.fn<(options: { packageName: string }) => void>();
@@ -38,6 +38,6 @@ test('a signer app may answer with the signature alone, and is asked for the acc
   await expect(known.signEvent(template)).rejects.toThrow('Your signer signed something else');
 });
 
-test('elsewhere than on Android there are no signer apps', async () => {
+test('getSignerApps rejects on platforms other than Android', async () => {
   await expect(AndroidSigner.getSignerApps()).rejects.toMatchObject({ code: 'ANDROID_ONLY' });
 });

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a prompt that nobody answers ends for what a person waits for, and not for messages that are being opened', async () => {
+test('an unanswered signature or encryption times out, an unanswered decryption does not', async () => {
   const signer = new ExtensionSigner();
   const ended: string[] = [];
   const follow = (name: string, answer: Promise<unknown>) => void answer.catch(() => ended.push(name));

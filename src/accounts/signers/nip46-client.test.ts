@@ -41,29 +41,29 @@ afterEach(async () => {
 
 test.each([
   ['refuses', { refuse: 'not today' }, 30_000, 'not today'],
-  ['signs other words', { rewrite: 'bye' }, 30_000, 'Your signer signed something else'],
-  ['says nothing', { silent: true }, 300, 'Signer timed out'],
-])('a signer that %s fails the signature', async (_, script, signTimeoutMs, message) => {
+  ['signs other content', { rewrite: 'bye' }, 30_000, 'Your signer signed something else'],
+  ['does not answer', { silent: true }, 300, 'Signer timed out'],
+])('signEvent rejects if the remote signer %s', async (_, script, signTimeoutMs, message) => {
   signer.script(script);
   const client = connect({ attemptTimeoutMs: 100, signTimeoutMs });
   await expect(client.signEvent(template)).rejects.toThrow(message);
 });
 
-test('a signer that is off is not taken for an unreachable relay, though its relays confirm nothing', async () => {
+test('a silent signer is reported as a signer time-out even if the relays confirm no event', async () => {
   signer.script({ silent: true });
   for (const relay of relays) relay.script({ takesSilently: ({ kind }) => kind === 24_133 });
   const client = connect({ attemptTimeoutMs: 100, signTimeoutMs: 500 });
   await expect(client.signEvent(template)).rejects.toThrow('Signer timed out');
 });
 
-test('a slow signer is asked again under the same id, and may answer the old way', async () => {
+test('a slow signer is asked again with the same request id, and may answer in the old encryption', async () => {
   signer.script({ delayMs: 250, nip04Answers: true });
   const event = await connect({ attemptTimeoutMs: 100, signTimeoutMs: 5_000 }).signEvent(template);
   expect(event).toMatchObject({ ...template, pubkey: signer.pubkey });
   expect(new Set(signer.requests.map(({ id }) => id)).size).toBe(1);
 });
 
-test('what a person waits for overtakes the decryptions in the queue', async () => {
+test('a signature request overtakes queued decryptions', async () => {
   const client = connect({ maxInFlight: 1 });
   const ciphertext = await client.nip44.encrypt(peer, 'text');
   const decryptions = [1, 2, 3].map(() => client.nip44.decrypt(peer, ciphertext));
@@ -71,7 +71,7 @@ test('what a person waits for overtakes the decryptions in the queue', async () 
   expect(methodsSeen()).toEqual(['nip44_encrypt', 'nip44_decrypt', 'sign_event', 'nip44_decrypt', 'nip44_decrypt']);
 });
 
-test('a request reaches a signer on the one relay that opens late', async () => {
+test('a request reaches the signer through a relay whose connection opens late', async () => {
   await signer.close();
   const [, late] = relays;
   signer = startRemoteSigner([late.url]);
@@ -89,9 +89,9 @@ test('a request reaches a signer on the one relay that opens late', async () => 
 });
 
 test.each([
-  ['a request', 70_000],
-  ['a message to its relays', 50_000],
-])('%s that would be too long fails at once', async (_, length) => {
+  ['to encrypt', 70_000],
+  ['for the relays', 50_000],
+])('signEvent rejects immediately if the request is too long %s', async (_, length) => {
   for (const relay of relays) {
     relay.script({ refuseEvents: (event) => (event.content.length > 60_000 ? 'no, thanks' : undefined) });
   }
@@ -108,7 +108,7 @@ test('a text whose encrypted form would be too long for the signer’s relays fa
   await expect(client.nip44.encrypt(peer, 'x'.repeat(29_000))).rejects.toThrow('too large for your remote signer');
 });
 
-test('a request that is too long fails soon if the relays only close the connection', async () => {
+test('signEvent rejects a long request within 30 s if the relays only close the connection', async () => {
   const content = 'x'.repeat(50_000);
   for (const relay of relays) {
     const cut = (event: NostrEvent) => (event.content.length > 60_000 ? (relay.cut(), 'gone') : undefined);
@@ -126,13 +126,13 @@ test('a request that is too long fails soon if the relays only close the connect
   }
 });
 
-test('an unknown method is explained where a person asked for it', async () => {
+test('signPsbt explains that the signer does not support the method', async () => {
   await expect(connect().signPsbt('00')).rejects.toThrow(
     "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. (Method not found: sign_psbt)",
   );
 });
 
-test('a relay that has closed the request for answers is asked again', async () => {
+test('the client subscribes again after a relay has closed the subscription for answers', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   try {
     for (const relay of relays) relay.script({ closeRequests: 'error: too many' });
@@ -149,7 +149,7 @@ test('a relay that has closed the request for answers is asked again', async () 
   }
 });
 
-test('relays that serve only who has logged in are talked to as well', async () => {
+test('the transport logs in to relays that require it', async () => {
   for (const relay of relays) relay.script({ login: 'everyone' });
   const event = await new SecretKeySigner(generateSecretKey()).signEvent({ ...template, kind: 24_133 });
   const frames = transport.req([{ kinds: [24_133] }]);
@@ -157,7 +157,7 @@ test('relays that serve only who has logged in are talked to as well', async () 
   await expect.poll(async () => (await frames.next()).value).toContainEqual(event);
 });
 
-describe('a signature that nobody approves', () => {
+describe('an unanswered signature request', () => {
   const sent: { readonly id: string; readonly seconds: number }[] = [];
   let startMs: number;
   let resume = () => {};
@@ -185,7 +185,7 @@ describe('a signature that nobody approves', () => {
   });
   afterEach(() => void vi.useRealTimers());
 
-  test('is asked for at 0, 30, 90 and 210 s and when the program wakes up, each minute by a new event', async () => {
+  test('is resent after 30, 90 and 210 s and when the app resumes, each minute as a new event', async () => {
     const failure = ask();
     await vi.advanceTimersByTimeAsync(100_000);
     resume();
@@ -197,7 +197,7 @@ describe('a signature that nobody approves', () => {
     expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 2, 3, 4]);
   });
 
-  test('is not asked for any more once nobody waits for it', async () => {
+  test('is not resent after the caller has aborted it', async () => {
     const waiting = new AbortController();
     const failure = ask(waiting.signal);
     await vi.advanceTimersByTimeAsync(4_000);

@@ -21,7 +21,7 @@ const encryptForAlice = (text: string) => bob.nip44.encrypt(alicePubkey, text);
 
 beforeEach(() => vi.stubGlobal('indexedDB', new IDBFactory()));
 
-test('a text is asked of the signer once, also after a reload', async () => {
+test('the signer decrypts each ciphertext only once, also after a reload', async () => {
   const bobPubkey = await bob.getPublicKey();
   const ciphertext = await encryptForAlice('hello');
   const first = await reload();
@@ -36,7 +36,7 @@ test('a text is asked of the signer once, also after a reload', async () => {
   expect(second.asked).not.toHaveBeenCalled();
 });
 
-test('what must not be kept and what failed is asked for again', async () => {
+test('a failed decryption is retried, and one with cache: false is not cached', async () => {
   const bobPubkey = await bob.getPublicKey();
   const ciphertext = await encryptForAlice('secret');
   const { signer, asked } = await reload();
@@ -47,7 +47,7 @@ test('what must not be kept and what failed is asked for again', async () => {
   expect(await signer.isDecryptCached('nip44', bobPubkey, ciphertext)).toBe(false);
 });
 
-test('deleting a message forgets it and its seal, blocking somebody forgets all that they wrote', async () => {
+test('purging the decrypt cache removes a message with its seal, or all messages of an author', async () => {
   const { signer, cache } = await reload();
   const { getEventHash } = await import('nostr-tools/pure');
   const bobPubkey = await bob.getPublicKey();

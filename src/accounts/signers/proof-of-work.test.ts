@@ -25,9 +25,9 @@ test.each([
   ['12.5', undefined],
   ['   ', undefined],
   [null, undefined],
-])('a difficulty of %j counts as %j', (value, bits) => expect(parsePowDifficulty(value)).toBe(bits));
+])('parsePowDifficulty reads %j as %j', (value, bits) => expect(parsePowDifficulty(value)).toBe(bits));
 
-test('mined events have the bits that their last tag promises', async () => {
+test('minePow and finalizeWithPow reach the requested difficulty', async () => {
   const tags = [
     ['nonce', '5', '1'],
     ['p', pubkey],
@@ -46,11 +46,23 @@ test('mined events have the bits that their last tag promises', async () => {
 });
 
 test.each([
-  ['drops a nonce when no work is asked for', 0, 1, [['nonce', '5', '0']], []],
-  ['does what the event asks for beyond the setting', 0, 1, [['nonce', '', '8']], [['nonce', expect.any(String), '8']]],
-  ['does at least what the setting asks for', 4, 1, [['nonce', '', '2']], [['nonce', expect.any(String), '4']]],
-  ['leaves relay logins as they are', 16, 22_242, [['nonce', '5', '0']], [['nonce', '5', '0']]],
-])('%s', async (_, difficulty, kind, tags, expected) => {
+  ['removes the nonce if the difficulty is 0', 0, 1, [['nonce', '5', '0']], []],
+  [
+    'uses the event’s difficulty if it is higher than the setting',
+    0,
+    1,
+    [['nonce', '', '8']],
+    [['nonce', expect.any(String), '8']],
+  ],
+  [
+    'uses the setting’s difficulty if it is higher than the event’s',
+    4,
+    1,
+    [['nonce', '', '2']],
+    [['nonce', expect.any(String), '4']],
+  ],
+  ['leaves relay logins unchanged', 16, 22_242, [['nonce', '5', '0']], [['nonce', '5', '0']]],
+])('powPrepare %s', async (_, difficulty, kind, tags, expected) => {
   setPowDifficultyOverride(difficulty);
   expect((await powPrepare(templateWith(tags, kind), pubkey)).tags).toEqual(expected);
 });

@@ -40,7 +40,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('whoever is waited for longer than four seconds hears of it, once for all requests', async () => {
+test('a request pending for over four seconds shows a toast, one at a time for all requests', async () => {
   const { signer, approve } = patientSigner();
   const nudged = withSignerNudge(signer);
   const first = nudged.signEvent(template(0));
@@ -61,7 +61,7 @@ test('whoever is waited for longer than four seconds hears of it, once for all r
   await second;
 });
 
-test('a person can end the wait for everything, and time ends it too', async () => {
+test('cancelling the toast rejects all pending requests, and each request has a time-out', async () => {
   const { signer } = patientSigner();
   const nudged = withSignerNudge(signer, { remote: true, isConnected: () => false, hardTimeoutMs: 10_000 });
   const requests = [1, 2].map(() => nudged.signEvent(template(1)).catch((error: Error) => error.message));
@@ -76,7 +76,7 @@ test('a person can end the wait for everything, and time ends it too', async () 
   expect(await late).toBe('Signer timed out');
 });
 
-test('whoever has closed the notice hears of the next request', async () => {
+test('the next request shows a toast again after the user has dismissed one', async () => {
   const { signer, approve } = patientSigner();
   const nudged = withSignerNudge(signer);
   const requests = [nudged.signEvent(template(0))];
@@ -96,10 +96,10 @@ test('whoever has closed the notice hears of the next request', async () => {
 });
 
 test.each([
-  ['was slow', true, () => new Promise<never>(() => {}), 1],
-  ['has refused', true, () => Promise.reject(new Error('no')), 1],
-  ['is out of reach', false, () => new Promise<never>(() => {}), 3],
-])('signals disturb nobody: a signer that %s is asked for them so often', async (_, isReachable, answer, times) => {
+  ['was slow is not asked again', true, () => new Promise<never>(() => {}), 1],
+  ['has refused is not asked again', true, () => Promise.reject(new Error('no')), 1],
+  ['is unreachable is asked each time', false, () => new Promise<never>(() => {}), 3],
+])('signalSigner shows no toast, and a signer that %s', async (_, isReachable, answer, times) => {
   const signEvent = vi.fn<Signer['signEvent']>(answer);
   const inner: Signer = { getPublicKey: async () => '', signEvent };
   const signer = withSignerNudge(inner, { remote: true, isConnected: () => isReachable });
@@ -120,7 +120,7 @@ test.each([
   [IPHONE, ['ws://localhost:1', 'wss://a.example'], ['aegis://']],
   [IPHONE, ['no address'], ['clave://', 'aegis://']],
   ['Mozilla/5.0 (X11; Linux x86_64)', ['ws://localhost:1'], []],
-])('%s with %j opens %j', (userAgent, relays, hrefs) => {
+])('signerOpenLinks for %s with %j returns %j', (userAgent, relays, hrefs) => {
   vi.stubGlobal('navigator', { userAgent, maxTouchPoints: 5 });
   expect(signerOpenLinks(relays).map(({ href }) => href)).toEqual(hrefs);
 });

@@ -32,7 +32,7 @@ const file = (url?: string) => ({ id: 7, method: 'fetch', params: { request: { u
 
 test.each([
   [
-    'a page without its length',
+    'a page without Content-Length',
     file(`${ORIGIN}/a%20b.html?x#y`),
     result({
       status: 200,
@@ -42,7 +42,7 @@ test.each([
     }),
   ],
   [
-    'a file with its length',
+    'a file with Content-Length',
     file(`${ORIGIN}/a.png`),
     result({
       status: 503,
@@ -52,7 +52,7 @@ test.each([
     }),
   ],
   [
-    'a missing file under the policy',
+    'status 404 with the content policy for a missing file',
     file(`${ORIGIN}/nothing`),
     result({
       status: 404,
@@ -61,18 +61,22 @@ test.each([
       body: btoa('Not Found'),
     }),
   ],
-  ['a request without an address', file(), error(-32_001, 'Invalid request')],
-  ['a relative address', file('/a.png'), error(-32_003, 'Invalid URL')],
-  ['the address of another app', file('https://other.sandbox.example/a.png'), error(-32_003, 'Origin mismatch')],
-  ['a malformed path', file(`${ORIGIN}/%ff`), error(-32_002, 'URIError: URI malformed')],
+  ['an error for a request without a URL', file(), error(-32_001, 'Invalid request')],
+  ['an error for a relative URL', file('/a.png'), error(-32_003, 'Invalid URL')],
+  [
+    'an error for the URL of another app',
+    file('https://other.sandbox.example/a.png'),
+    error(-32_003, 'Origin mismatch'),
+  ],
+  ['an error for a malformed path', file(`${ORIGIN}/%ff`), error(-32_002, 'URIError: URI malformed')],
   ['the result of a method', { id: 7, method: 'm', params: { value: 1 } }, result(1)],
-  ['null for a method without one', { id: 7, method: 'm' }, result(null)],
-  ['the failure of a method', { id: 7, method: 'fails' }, error(-1, 'Error: Method not found: fails')],
-  ['nothing to an answer', { id: 7, result: 1 }, []],
-  ['nothing to what is no call', { method: 'other' }, []],
-])('the frame gets %s', async (_, message, answers) => expect(await ask(message)).toEqual(answers));
+  ['null for a method without a result', { id: 7, method: 'm' }, result(null)],
+  ['the error of a failed method', { id: 7, method: 'fails' }, error(-1, 'Error: Method not found: fails')],
+  ['no reply to a response', { id: 7, result: 1 }, []],
+  ['no reply to an unknown notification', { method: 'other' }, []],
+])('answerFrame posts %s', async (_, message, answers) => expect(await ask(message)).toEqual(answers));
 
-test('a frame that is ready goes on although its app is not', async () => {
+test('a ready frame is initialised although its app fails to load', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(await ask({ method: 'ready' })).toEqual([{ jsonrpc: '2.0', method: 'init', params: { version: 1 } }]);
 });

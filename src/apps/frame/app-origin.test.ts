@@ -5,7 +5,7 @@ import { type AppIdentity, appOriginId } from './app-origin.ts';
 const SEED = '00000000-0000-4000-8000-000000000000';
 const app: AppIdentity = { scopeKey: 'dm|x', sessionId: 's', url: 'u', encryption: undefined, pubkey: 'ab' };
 
-test('an app has an origin for each account, conversation, session and key, always as long', () => {
+test('appOriginId has 50 characters and differs by account, conversation, session, URL and key', () => {
   const text = 'webxdc|["dm|x","s","u","","","ab"]';
   const hash = BigInt(`0x${createHmac('sha256', SEED).update(text).digest('hex')}`);
   expect(appOriginId(SEED, app)).toBe(hash.toString(36).padStart(50, '0'));

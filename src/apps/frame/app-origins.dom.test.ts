@@ -7,7 +7,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-test('after a logout each mini-app is asked to empty its storage, and what can not be reached is asked again', async () => {
+test('after a logout each mini-app’s storage is erased, and an unreachable mini-app is retried', async () => {
   for (const id of ['near', 'far', 'near']) noteAppOrigin(id, 'ana');
   noteAppOrigin('of another account', 'bo');
   oweAppOrigins('ana');

@@ -15,7 +15,7 @@ function open(appId: string) {
   return { run, sendData, sendUpdate, send: (update: unknown) => run('webxdc.sendUpdate', { update }) };
 }
 
-test('a small message that means endless work is refused before anything is made of it', () => {
+test('oversized updates and nested realtime data are rejected before they are processed', () => {
   const { run, send, sendData, sendUpdate } = open('endless');
   const payload = Array.from({ length: 30_000 }).fill({ s: 'x'.repeat(1e6) });
   expect(() => send({ payload })).toThrow('too long');
@@ -31,7 +31,7 @@ test('a small message that means endless work is refused before anything is made
   expect(sendData.mock.calls).toEqual([[Uint8Array.of(7)]]);
 });
 
-test('updates leave at once, and beyond a hundred one a second, however often the app is started', () => {
+test('after the first hundred updates, one per second is sent, also if the app is restarted', () => {
   const sendAll = (count: number) => {
     const { send, sendUpdate } = open('quick');
     try {

@@ -39,7 +39,7 @@ function open(first: Iterable<string | number> = [], appId = `app ${++apps}`) {
   };
 }
 
-test('a listener gets each update once, also late ones and those of a list that is cut', async () => {
+test('a listener receives each update once, also late ones and after the list was cut', async () => {
   const { list, session } = open('abc');
   const heard: unknown[] = [];
   await session.setUpdateListener(({ payload, serial, max_serial: max }) => heard.push([payload, serial, max]), 1);
@@ -55,7 +55,7 @@ test('a listener gets each update once, also late ones and those of a list that 
   ]);
 });
 
-test('an app that remembers its last serial gets what came while it was closed, once, however long the list is', async () => {
+test('a reopened app receives each update after its last serial exactly once', async () => {
   const range = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => from + at);
   const kept: unknown[] = [];
   const first = open(range(0, 900));
@@ -78,7 +78,7 @@ test('an app that remembers its last serial gets what came while it was closed, 
   expect(memory.last).toBe(1_602);
 });
 
-test('whoever begins anew gets all in the order of the list', async () => {
+test('a reopened app without a last serial receives all updates in the order of the list', async () => {
   const { appId, list, session } = open('ac');
   await session.setUpdateListener(() => {});
   list('abc');
@@ -93,13 +93,13 @@ test('whoever begins anew gets all in the order of the list', async () => {
   ]);
 });
 
-test('what an app says of an update travels when it is a text', () => {
+test('sendUpdate omits info fields that are empty or not strings', () => {
   const { sent, session } = open();
   session.sendUpdate({ payload: 1, info: 'x', document: '', summary: 5 as unknown as string });
   expect(sent).toEqual([[1, { info: 'x' }]]);
 });
 
-test('only the channel that was joined last sends and hears', () => {
+test('only the realtime channel that was joined last sends and receives', () => {
   const { data, sent, session } = open();
   const [hearFirst, hearSecond] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const first = session.joinRealtimeChannel();

@@ -35,7 +35,7 @@ function overhear(): () => string {
 
 const saidTo = (radio: ReturnType<typeof createMeshRadio>) => radio.read().messages.map(({ content }) => content);
 
-test('two people in range write to everybody and to each other', async () => {
+test('two devices in range exchange public and direct messages', async () => {
   const { radio: ada } = openDevice(ADA, { incognito: false, profileName: 'Ada' });
   const { radio: bob } = openDevice(BOB, { profileName: 'Bob' });
   await until(() => expect(bob.read().peers).toEqual([{ peerID: ADA, nickname: 'Ada' }]));
@@ -52,7 +52,7 @@ test('two people in range write to everybody and to each other', async () => {
   expect(saidTo(ada)).toHaveLength(1);
 });
 
-test('whoever is incognito is told to nobody by name, also when the radio keeps the old one', async () => {
+test('incognito hides the user’s name, and send rejects if the radio cannot change the nickname', async () => {
   const heard = overhear();
   const { calls, radio } = openDevice(ADA, { profileName: 'Ada' });
   await until(() => expect(radio.read().started).toBe(true));
@@ -72,7 +72,7 @@ test('whoever is incognito is told to nobody by name, also when the radio keeps 
   expect(saidTo(radio)).toEqual(['First', 'Second']);
 });
 
-test('what was said ends with the account, and so does a radio that is only just starting', async () => {
+test('leave clears messages and peers, and stops a radio that is still starting', async () => {
   const { radio: bob } = openDevice(BOB, {});
   await until(() => expect(bob.read().started).toBe(true));
   const { calls, radio } = openDevice(ADA, {});
@@ -84,7 +84,7 @@ test('what was said ends with the account, and so does a radio that is only just
   await until(() => expect(bob.read().peers).toEqual([]));
 });
 
-test('a radio that does not start says why, and starts when asked again', async () => {
+test('a radio that fails to start reports the error, and can be started again', async () => {
   const { calls, radio } = openDevice(ADA, { enabled: false });
   vi.spyOn(calls, 'start').mockRejectedValueOnce(new Error('No permission'));
   radio.want({ enabled: true });

@@ -29,7 +29,7 @@ test.each<[string, (readonly [id: string, secsAgo: number | undefined])[], strin
     'a9 b8',
   ],
   [
-    'in the order of their time, then of their arrival',
+    'messages sorted by time, then by arrival',
     [
       ['a', 5],
       ['b', 9],
@@ -38,7 +38,7 @@ test.each<[string, (readonly [id: string, secsAgo: number | undefined])[], strin
     'b9 a5 c5',
   ],
   [
-    'one without a time, or from a clock that runs ahead, as of now',
+    'a message without a time or with a future time as sent now',
     [
       ['a', -999],
       ['b', undefined],
@@ -46,7 +46,7 @@ test.each<[string, (readonly [id: string, secsAgo: number | undefined])[], strin
     ],
     'c1 a0 b0',
   ],
-])('the room shows %s', (_, arrived, shown) => {
+])('the mesh room shows %s', (_, arrived, shown) => {
   const rooms = arrived.reduce(
     (known, [id, secsAgo]) => withMeshMessage(known, message(id, secsAgo), null, NOW_MS),
     NOTHING_SAID,
@@ -54,7 +54,7 @@ test.each<[string, (readonly [id: string, secsAgo: number | undefined])[], strin
   expect(rooms.messages.map((row) => row.id + (NOW_MS / 1_000 - row.created_at)).join(' ')).toBe(shown);
 });
 
-test('a flood ends with the newest messages', () => {
+test('withMeshMessage drops the oldest message when the room is full', () => {
   const full = {
     ...NOTHING_SAID,
     messages: Array.from({ length: MAX_MESSAGES }, (_, at) => ({ ...row, id: `${at}` })),
@@ -64,14 +64,14 @@ test('a flood ends with the newest messages', () => {
 });
 const row = { pubkey: 'x', created_at: 1, kind: 9, tags: [], content: '' };
 
-test('what is no message or no peer is left out', () => {
+test('parseMeshMessage and parseMeshPeers skip malformed entries', () => {
   expect(parseMeshMessage({ id: 1, sender: 'Ada', content: 'x' })).toBeUndefined();
   expect(parseMeshPeers({ peers: [null, { peerID: 'a', nickname: 'Ada' }] })).toEqual([
     { peerID: 'a', nickname: 'Ada' },
   ]);
 });
 
-test('somebody nearby is a name, a colour and the end of an id', () => {
+test('meshIdentity returns a name, a colour and the end of the peer id', () => {
   expect(meshIdentity('A1B2C3D4E5F60718', ' Ada\u202e ')).toEqual({ name: 'Ada', color: '#d9d56c', suffix: '0718' });
   expect(meshIdentity('0f1e2d3c4b5a6978')).toEqual({ name: 'anon0f1e', color: '#d96cc5', suffix: '6978' });
   expect(formatMeshMention(meshIdentity('A1B2C3D4E5F60718', 'Ada'))).toBe('@Ada#0718');
@@ -82,10 +82,12 @@ test.each([
   ['@Jürgen.2#0abc!', true],
   ['@Ada#0abd', false],
   ['Ada#0abc', false],
-])('%j speaks to the device: %s', (text, isMeant) => expect(mentionsMeshName(text, 'FF0ABC')).toBe(isMeant));
+])('mentionsMeshName for %j returns %s', (text, isMeant) => expect(mentionsMeshName(text, 'FF0ABC')).toBe(isMeant));
 
 test.each([
   [{ display_name: ' Ada L. ', name: 'ada' }, 'Ada L.'],
   [{ display_name: ' ', name: 'ada' }, 'ada'],
   [undefined, 'sarvik-abababab'],
-])('%j is called %s', (metadata, name) => expect(profileNickname('ab'.repeat(32) as Pubkey, metadata)).toBe(name));
+])('profileNickname for %j returns %s', (metadata, name) =>
+  expect(profileNickname('ab'.repeat(32) as Pubkey, metadata)).toBe(name),
+);

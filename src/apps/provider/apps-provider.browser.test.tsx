@@ -29,7 +29,7 @@ function Cards() {
   );
 }
 
-test('each conversation is asked about once, and until somebody agrees the app before goes on', async () => {
+test('launchApp asks once per conversation, and the running app stays open until the user agrees', async () => {
   await render(
     <AppsProvider>
       <Cards />

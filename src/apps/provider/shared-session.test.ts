@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { sharedSessionId } from './shared-session.ts';
 
-test('all in a private conversation share one session', () => {
+test('all members of a private conversation get the same shared session id', () => {
   const people = ['a', 'b', 'c'] as Pubkey[];
   const ids = people.map((self) => {
     const conversation = people.filter((other) => other !== self).join();

@@ -8,7 +8,7 @@ import { RealtimeChannel } from './realtime-channel.ts';
 const key = new Uint8Array(32).fill(0xab);
 const topic = base32Encode(new Uint8Array(32).fill(1));
 
-test('a frame has the bytes, their number and who has sent them', () => {
+test('a realtime frame carries its payload, sequence number and sender', () => {
   const frame = encodeRealtimeFrame(Uint8Array.of(7), 258, key);
   expect([...frame.subarray(0, 5)]).toEqual([7, 2, 1, 0, 0]);
   expect(decodeRealtimeFrame(frame)).toEqual({ payload: Uint8Array.of(7), seq: 258, sender: 'ab'.repeat(32) });
@@ -19,10 +19,10 @@ test('a frame has the bytes, their number and who has sent them', () => {
 
 test.each([
   ['JSON', encodeNodeAddress('{"node":"ä"}'), '{"node":"ä"}'],
-  ['another text', encodeNodeAddress('node'), undefined],
-  ['no UTF-8', base32Encode(Uint8Array.of(0x22, 0xff, 0x22)), undefined],
-  ['no Base32', '{}', undefined],
-])('an address that is %s', (_, address, json) => expect(decodeNodeAddress(address)).toBe(json));
+  ['text that is not JSON', encodeNodeAddress('node'), undefined],
+  ['invalid UTF-8', base32Encode(Uint8Array.of(0x22, 0xff, 0x22)), undefined],
+  ['invalid Base32', '{}', undefined],
+])('decodeNodeAddress with %s', (_, address, json) => expect(decodeNodeAddress(address)).toBe(json));
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -32,13 +32,17 @@ afterEach(() => {
 });
 
 test.each<[string, Partial<RealtimeState>[], number]>([
-  ['without a way to the others', [{ disabled: true }], 0],
+  ['without realtime support', [{ disabled: true }], 0],
   ['alone', [{ peersLoaded: true }, { joined: true }], 0],
-  ['when the way has failed', [{ peers: 1, peersLoaded: true }, { failed: true }], 0],
-  ['a moment after another one is there', [{ peers: 1, peersLoaded: true, joined: true }, { neighbor: true }], 500],
-  ['when nobody answers', [{ peers: 1, peersLoaded: true, joined: true }], 12_000],
-  ['when nobody knows who is there', [{ joined: true }], 12_000],
-])('an app starts %s', async (_, changes, afterMs) => {
+  ['when the connection has failed', [{ peers: 1, peersLoaded: true }, { failed: true }], 0],
+  [
+    'half a second after a peer has connected',
+    [{ peers: 1, peersLoaded: true, joined: true }, { neighbor: true }],
+    500,
+  ],
+  ['after 12 s if no peer answers', [{ peers: 1, peersLoaded: true, joined: true }], 12_000],
+  ['after 12 s if the peers are not loaded', [{ joined: true }], 12_000],
+])('RealtimeReadyGate lets an app start %s', async (_, changes, afterMs) => {
   const gate = new RealtimeReadyGate();
   let isReady = false;
   void gate.whenReady().then(() => (isReady = true));
@@ -66,7 +70,7 @@ function scriptedNode(changes: Partial<RealtimeNode> = {}) {
   return { added, calls };
 }
 
-test('who has left while joining is thrown out, but not out of a topic that was joined again', async () => {
+test('a topic left while joining stays joined if it was joined again in the meantime', async () => {
   const joins: (() => void)[] = [];
   const { calls } = scriptedNode({ join: () => new Promise((resolve) => joins.push(resolve)) });
   const channel = new RealtimeChannel(4);
@@ -82,7 +86,7 @@ test('who has left while joining is thrown out, but not out of a topic that was 
   expect([calls, announced]).toEqual([['leave'], [encodeNodeAddress('{}'), undefined]]);
 });
 
-test('few are called at a time, each once, and again only after a failure', async () => {
+test('RealtimeChannel adds a limited number of peers at a time, and retries only failed ones', async () => {
   const refused = new Set(['"2"']);
   const answers: (() => void)[] = [];
   const asked: string[] = [];
@@ -105,7 +109,7 @@ test('few are called at a time, each once, and again only after a failure', asyn
   expect(asked).toEqual(['"1"', '"2"', '"2"', '"3"']);
 });
 
-test('a node that can not be had is tried again, and nobody waits for it', async () => {
+test('an unavailable node is requested again, and apps start without waiting for it', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   let opened = 0;
   provideRealtimeNode(async () => {

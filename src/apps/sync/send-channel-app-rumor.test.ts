@@ -9,7 +9,7 @@ import { stateTags, stateText } from './state-update.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-test('an update is no message that the chat counts, and disappears with those of its channel', async () => {
+test('app updates are stored with their tags, and expire with the messages of their channel', async () => {
   const relay = await startTestRelay();
   const fixture = new SenderFixture([relay.url]);
   await fixture.open();

@@ -3,8 +3,12 @@ import { readStateUpdate } from './state-update.ts';
 
 test.each([
   ['JSON', '{"move":"e4"}', { move: 'e4' }],
-  ['any other text', 'e4', 'e4'],
-  ['JSON that no window can hand on', '['.repeat(9_000) + ']'.repeat(9_000), '['.repeat(9_000) + ']'.repeat(9_000)],
-])('an update can hold %s', (_, content, payload) =>
+  ['text that is not JSON', 'e4', 'e4'],
+  [
+    'JSON that is nested too deeply to be cloned, as text',
+    '['.repeat(9_000) + ']'.repeat(9_000),
+    '['.repeat(9_000) + ']'.repeat(9_000),
+  ],
+])('readStateUpdate reads %s', (_, content, payload) =>
   expect(structuredClone(readStateUpdate({ content, tags: [] }).payload)).toEqual(payload),
 );

@@ -137,7 +137,7 @@ const payloadsOf = ({ sync }: Player) => sync.stateUpdates.map(({ payload }) => 
 test.each([
   ['a channel', inChannel],
   ['a private conversation', inPrivate],
-])('in %s two play with the same state, whoever was offline or comes later', async (_, prepare) => {
+])('in %s two players share the app state, also after being offline or joining late', async (_, prepare) => {
   const relay = await openScreenRelay();
   const play = await prepare(relay);
   const hers = await play('ana', ana, bo);
@@ -168,7 +168,7 @@ test.each([
   await vi.waitFor(() => expect(payloadsOf(tablet)).toEqual([...moves, 'resigns']), SOON);
 });
 
-test('moves that are made in one moment stay in their order', async () => {
+test('moves sent in quick succession keep their order', async () => {
   const play = await inPrivate(await openScreenRelay());
   const hers = await play('ana', ana, bo);
   const his = await play('bo', bo, ana);
@@ -176,7 +176,7 @@ test('moves that are made in one moment stay in their order', async () => {
   await vi.waitFor(() => expect(payloadsOf(his)).toEqual(QUICK_MOVES), SOON);
 });
 
-test('what other programs say in one moment counts whole', async () => {
+test('updates from other clients with the same timestamp are all kept', async () => {
   const play = await inChannel(await openScreenRelay());
   const his = await play('bo', bo, ana);
   const hers = await play('ana', ana, bo);
@@ -188,7 +188,7 @@ test('what other programs say in one moment counts whole', async () => {
 test.each([
   ['a channel', inChannel],
   ['a private conversation', inPrivate],
-])('in %s devices find each other, and send data straight', async (_, prepare) => {
+])('in %s two devices connect and exchange realtime data', async (_, prepare) => {
   const relay = await openScreenRelay();
   const play = await prepare(relay);
   const hers = await play('ana', ana, bo);
@@ -202,7 +202,7 @@ test.each([
   }, SOON);
 });
 
-test('in a relay group the relay passes on the state, and to others also data that matter only now', async () => {
+test('in a relay group the relay transmits the app state and a limited rate of realtime data', async () => {
   const relay = await openScreenRelay();
   const play = (name: string, person: Person) =>
     startDevice(name, async () => {

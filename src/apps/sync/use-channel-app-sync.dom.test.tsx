@@ -59,7 +59,7 @@ async function openApp(community: Community, channelId: ChannelId) {
   return Object.assign(app, { close, payloads: () => app.sync?.stateUpdates.map(({ payload }) => payload) });
 }
 
-test('an app starts again without what somebody has done in it who was locked out', async () => {
+test('the updates of a removed member are withdrawn from the app', async () => {
   const [owner, puppet] = [newMember(), newMember()];
   const relay = await openScreenRelay();
   const { community: founded, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
@@ -91,7 +91,7 @@ test('an app starts again without what somebody has done in it who was locked ou
   app.close();
 });
 
-test('where only some may write, others take no part in apps', async () => {
+test('in a channel with restricted writers, app updates of other users are ignored', async () => {
   const [owner, stranger] = [newMember(), newMember()];
   const relay = await openScreenRelay();
   const { community, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);

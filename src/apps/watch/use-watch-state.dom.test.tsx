@@ -6,7 +6,7 @@ import { addItem } from './change-queue.ts';
 import { useWatchState, type WatchedTogether } from './use-watch-state.ts';
 import { NOTHING_WATCHED } from './watch-state.ts';
 
-test('whoever has built on what turns out not to count comes back to the others', async () => {
+test('useWatchState returns to the shared state if its own change was based on a discarded one', async () => {
   const root = createRoot(document.createElement('div'));
   let watched: WatchedTogether;
   let updates: readonly ListedUpdate[] = [];

@@ -25,7 +25,7 @@ test.each([
   ['ftp://films.example/a.mp4', { kind: 'invalid', fault: 'notAVideo' }],
   ['http://192.168.1.7/a.mp4', { kind: 'invalid', fault: 'localNetwork' }],
   ['https://films.example/live.m3u8', { kind: 'invalid', fault: 'liveStream' }],
-])('%s', (pasted, link) => expect(classifyWatchLink(pasted)).toEqual(link));
+])('classifyWatchLink reads %s', (pasted, link) => expect(classifyWatchLink(pasted)).toEqual(link));
 
 test.each([
   [{ id: 'a', url: 'http://10.0.0.1/a.mp4' }, undefined],
@@ -35,10 +35,10 @@ test.each([
     { id: 'a', videoId: '../../x', playlistId: LIST },
     { kind: 'youtube', playlistId: LIST },
   ],
-])('of what others have added, %j is played as %j', (item, playable) => expect(playableOf(item)).toEqual(playable));
+])('playableOf for the queued item %j returns %j', (item, playable) => expect(playableOf(item)).toEqual(playable));
 
 test.each([
   ['https://films.example/a/Boat%20trip.mp4', 'Boat trip.mp4'],
   [`https://media.example/${HASH}.mp4`, 'media.example'],
   ['https://films.example/%ff.mp4', undefined],
-])('%s is called %s', (url, title) => expect(watchItemTitle(url)).toBe(title));
+])('watchItemTitle of %s is %s', (url, title) => expect(watchItemTitle(url)).toBe(title));

@@ -8,13 +8,15 @@ const LAST = Number.MAX_SAFE_INTEGER;
 const LATE = 7_000_000;
 
 test.each([
-  ['the highest revision, wherever it is listed', [state(2), state(3, { time: 5 }), state(1)], 3, 5],
-  ['the first of two at once', [state(1), state(2, { time: 5 }), state(2, { time: 6 })], 2, 5],
-  ['none that leaves no room for the next', [state(1), state(LAST), state(2, { time: 5 })], 2, 5],
-  ['where all have begun anew after such a one', [state(LAST), state(nextRevision(LAST), { time: 5 })], 1, 5],
-  ['a long one whose beginning is gone', [state(LATE), state(LATE + 1, { time: 5 })], LATE + 1, 5],
-  ['nothing where there is nothing', [{ payload: 'hello' }, { payload: null }], 0, 0],
-])('%s counts', (_, updates, rev, time) => expect(newestWatchState(updates)).toMatchObject({ rev, time }));
+  ['the highest revision, regardless of its position', [state(2), state(3, { time: 5 }), state(1)], 3, 5],
+  ['the first of two updates with the same revision', [state(1), state(2, { time: 5 }), state(2, { time: 6 })], 2, 5],
+  ['no revision that is too high to have a next one', [state(1), state(LAST), state(2, { time: 5 })], 2, 5],
+  ['the restarted revision after one that was too high', [state(LAST), state(nextRevision(LAST), { time: 5 })], 1, 5],
+  ['a high revision although the earlier ones are missing', [state(LATE), state(LATE + 1, { time: 5 })], LATE + 1, 5],
+  ['the empty state if no update is valid', [{ payload: 'hello' }, { payload: null }], 0, 0],
+])('newestWatchState returns %s', (_, updates, rev, time) =>
+  expect(newestWatchState(updates)).toMatchObject({ rev, time }),
+);
 
 test.each([
   { current: 1.5 },
@@ -25,14 +27,16 @@ test.each([
   { rev: 2.5 },
   { queue: [{ videoId: 'x' }] },
   { queue: [{ id: 'a' }, { id: 'a' }] },
-])('a state with %j is none', (fault) => expect(newestWatchState([state(1), state(2, fault)]).rev).toBe(1));
+])('newestWatchState ignores a state with %j', (fault) =>
+  expect(newestWatchState([state(1), state(2, fault)]).rev).toBe(1),
+);
 
-test('what a newer build says of a video is kept, and what is no text is not', () => {
+test('newestWatchState keeps unknown fields of a video, and removes a URL that is not a string', () => {
   const queue = [{ id: 'a', url: 7, chapter: 3 }];
   expect(newestWatchState([state(1, { queue })]).queue).toEqual([{ id: 'a', chapter: 3 }]);
 });
 
-test('a queue counts only while it can be changed and sent again', () => {
+test('newestWatchState ignores a queue that would be too long when serialised again', () => {
   // Each number takes 5 bytes here, but 22 when it is serialised again, because JSON writes out all digits of 1e20.
   const grown = JSON.parse(`[{"id":"a","x":[${Array.from({ length: 2_000 }, () => '1e20').join()}]}]`) as object;
   expect(newestWatchState([state(1), state(2, { queue: grown })]).rev).toBe(1);
@@ -40,11 +44,11 @@ test('a queue counts only while it can be changed and sent again', () => {
 
 test.each([
   ['playing', { playing: true, time: 10, at: 1_000 }, 1, 12],
-  ['twice as fast', { playing: true, time: 10, at: 1_000 }, 2, 14],
+  ['playing at double speed', { playing: true, time: 10, at: 1_000 }, 2, 14],
   ['paused', { playing: false, time: 10, at: 1_000 }, 1, 10],
-  ['by a clock that is ahead', { playing: true, time: 10, at: 9_000 }, 1, 10],
-  ['where no player can go', { playing: true, time: 1.7e308, at: -1.7e308 }, 4, 2 ** 31 - 1],
-  ['before the beginning', { playing: false, time: -5, at: 0 }, 1, 0],
-])('two seconds later a video is at its place: %s', (_, change, rate, seconds) =>
+  ['playing since a time in the future', { playing: true, time: 10, at: 9_000 }, 1, 10],
+  ['beyond the highest possible position', { playing: true, time: 1.7e308, at: -1.7e308 }, 4, 2 ** 31 - 1],
+  ['paused before the beginning', { playing: false, time: -5, at: 0 }, 1, 0],
+])('watchPositionAt returns the position after two seconds: %s', (_, change, rate, seconds) =>
   expect(watchPositionAt(state(1, change).payload as WatchState, 3_000, rate)).toBe(seconds),
 );

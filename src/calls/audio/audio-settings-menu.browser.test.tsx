@@ -32,7 +32,7 @@ async function openMenu(...devices: readonly [kind: MediaDeviceKind, deviceId: s
 }
 const row = (name: string) => page.getByRole('radio', { name });
 
-test('microphones that the browser hides have numbers, and it says why', async () => {
+test('microphones without a label are numbered, and a hint asks for microphone access', async () => {
   await openMenu(['audioinput', 'a', ''], ['audioinput', 'b', ''], ['audiooutput', 'default', '']);
   await expect.element(row('Microphone 2')).toBeEnabled();
   await expect.element(row('Automatic')).toBeDisabled();
@@ -40,7 +40,7 @@ test('microphones that the browser hides have numbers, and it says why', async (
   await expect.element(page.getByText('Camera')).not.toBeInTheDocument();
 });
 
-test('what was plugged in while the menu was closed is in it when it opens', async () => {
+test('a device connected while the menu was closed is listed when it opens again', async () => {
   await openMenu(['audioinput', 'a', 'Laptop']);
   await expect.element(row('Laptop')).toBeVisible();
   await userEvent.keyboard('{Escape}');
@@ -52,7 +52,7 @@ test('what was plugged in while the menu was closed is in it when it opens', asy
   await expect.element(row('Headset')).toBeVisible();
 });
 
-test('what is switched while the microphone is off holds when it is opened', async () => {
+test('a setting changed while the microphone is off applies when the microphone starts', async () => {
   const { openDevice, room } = await openMenu();
   await page.getByRole('switch', { name: 'Echo cancellation' }).click();
   await room.localParticipant.createTracks({ audio: true }).catch(() => {}); // the microphone can't be opened here
@@ -61,7 +61,7 @@ test('what is switched while the microphone is off holds when it is opened', asy
   );
 });
 
-test('Android offers its own ways out, as long as they are there', async () => {
+test('on Android the menu lists the phone’s audio routes, and reports an unavailable one', async () => {
   let state: AudioRouteState = {
     supported: true,
     routes: [

@@ -11,17 +11,17 @@ function listen(loudness: readonly number[], mutedFrom = Infinity): boolean[] {
 }
 const times = (count: number, loudness: number): number[] => Array.from({ length: count }, () => loudness);
 
-test('a hum is no voice, but a voice may become as quiet as that', () => {
+test('a constant hum is not detected as a voice, but a voice may become as quiet as the hum', () => {
   expect(listen(times(20, 0.015))).not.toContain(true);
   expect(listen([0.03, ...times(20, 0.015)])).not.toContain(false);
 });
 
-test('a pause between words lasts 300 ms, and muting ends it at once', () => {
+test('a voice ends after a pause of 300 ms, or immediately when muted', () => {
   expect(listen([0.03, ...times(8, 0)])).toEqual([...times(7, 1).map(Boolean), false, false]);
   expect(listen(times(3, 0.03), 1)).toEqual([true, false, false]);
 });
 
-test('the loudest comes first, and equals keep their order', () => {
+test('loudestFirst sorts voices by level, and keeps the order of equal ones', () => {
   const voice = (level: number): Voice => ({ isOn: level > 0, lastLoudMs: 0, level });
   const voices = new Map(
     [

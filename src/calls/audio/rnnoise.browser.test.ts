@@ -34,7 +34,7 @@ function loudness(context: AudioContext, track: MediaStreamTrack): () => number 
   };
 }
 
-test('takes the noise out of a microphone, and lets go of it', async () => {
+test('applyRnnoise removes microphone noise, and releases the track when switched off', async () => {
   // Browsers block audio until the page has been clicked.
   await userEvent.click(document.body);
   const context = new AudioContext({ sampleRate: 48_000 });

@@ -6,7 +6,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a ring that nobody could hear before the first press is not heard after it', async () => {
+test('a ring tone blocked before the first click is not played after it', async () => {
   // Simulates a page without user interaction: the context's time stands still until it is rendered.
   const output = new OfflineAudioContext(1, 48_000, 48_000);
   vi.stubGlobal('AudioContext', function AudioContext() {

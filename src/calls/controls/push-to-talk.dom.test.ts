@@ -30,25 +30,25 @@ test.each([
   ['Numpad7', '7', {}, 'Numpad 7', {}],
   ['IntlBackslash', '<', {}, '<', {}],
   ['F13', '', {}, 'F13', {}],
-])('%s is called what people call it', (code, key, held, label, kept) => {
+])('bindingFromKeyEvent returns a readable label for %s', (code, key, held, label, kept) => {
   expect(bindingFromKeyEvent(new KeyboardEvent('keydown', { code, key, ...held }))).toMatchObject({ label, ...kept });
 });
 
-test('keys that the system does not name can not be held', () => {
+test('bindingFromKeyEvent returns undefined for a key that the system does not identify', () => {
   expect(bindingFromKeyEvent(new KeyboardEvent('keydown', { code: 'Unidentified' }))).toBeUndefined();
 });
 
 test.each([
   ['nothing', null],
-  ['another shape', '[1]'],
-  ['a key without a name', JSON.stringify({ enabled: true, binding: { ...SPACE, label: '' } })],
-  ['half a key', JSON.stringify({ enabled: true, binding: { code: 'Space', label: 'Space' } })],
-])('%s in the storage reads as Caps Lock, switched off', (_, stored) => {
+  ['a list', '[1]'],
+  ['a key without a label', JSON.stringify({ enabled: true, binding: { ...SPACE, label: '' } })],
+  ['an incomplete key', JSON.stringify({ enabled: true, binding: { code: 'Space', label: 'Space' } })],
+])('readPushToTalkSettings returns Caps Lock, disabled, if the storage contains %s', (_, stored) => {
   if (stored) localStorage.setItem(PUSH_TO_TALK_KEY, stored);
   expect(readPushToTalkSettings()).toEqual({ enabled: false, binding: CAPS_LOCK });
 });
 
-test('a choice holds while the storage is full', () => {
+test('saved settings apply even if the storage is full', () => {
   vi.spyOn(Storage.prototype, 'setItem').mockImplementationOnce(() => {
     throw new DOMException('full', 'QuotaExceededError');
   });
@@ -64,11 +64,11 @@ test.each<[string, DesktopShellBridge, object]>([
     { supported: false, reason: 'The global push-to-talk shortcut could not be registered.', bindingLabel: 'Space' },
   ],
   [
-    'whose desktop describes the shortcut',
+    'that describes the shortcut',
     { configurePushToTalk: async () => ({ supported: true, backend: 'portal', bindingLabel: 'Press ctrl+k' }) },
     { supported: true, bindingLabel: 'ctrl + K' },
   ],
-])('a shell %s says so', async (_, shell, status) => {
+])('configurePushToTalk returns the status of a shell %s', async (_, shell, status) => {
   vi.stubGlobal('sarvikDesktop', shell);
   expect(await configurePushToTalk(SPACE)).toMatchObject(status);
 });

@@ -41,7 +41,7 @@ function listen(method: 'nsec' | 'extension') {
   return heard;
 }
 
-test('a device that starts while somebody calls hears it a few seconds later, and once', async () => {
+test('a device that starts while a call rings receives the offer within seconds, and only once', async () => {
   let isRinging = true;
   await ring(() => isRinging);
   await new Promise((resolve) => setTimeout(resolve, 5_500)); // Waits until the repeated signals have been sent.
@@ -53,20 +53,23 @@ test('a device that starts while somebody calls hears it a few seconds later, an
 test.each([
   ['allowed', ['offer']],
   ['declined', []],
-] as const)('whose key lies elsewhere is asked at the first signal, and once: %s', async (answer, expected) => {
-  const ask = vi.fn<() => void>();
-  const release = registerDecryptConsentPrompt(ask);
-  const requests = () => relay.received.filter(([type]) => type === 'REQ').length;
-  const before = requests();
-  const heard = listen('extension');
-  await vi.waitFor(() => expect(requests()).toBeGreaterThan(before));
-  await ring(() => false);
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
-  expect(heard).toEqual([]);
-  setDecryptConsent(answer);
-  await vi.waitFor(() => expect(heard).toEqual(expected));
-  await ring(() => false);
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(ask).toHaveBeenCalledOnce();
-  release();
-});
+] as const)(
+  'with an external signer, the first call signal asks once for decrypt consent: %s',
+  async (answer, expected) => {
+    const ask = vi.fn<() => void>();
+    const release = registerDecryptConsentPrompt(ask);
+    const requests = () => relay.received.filter(([type]) => type === 'REQ').length;
+    const before = requests();
+    const heard = listen('extension');
+    await vi.waitFor(() => expect(requests()).toBeGreaterThan(before));
+    await ring(() => false);
+    await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
+    expect(heard).toEqual([]);
+    setDecryptConsent(answer);
+    await vi.waitFor(() => expect(heard).toEqual(expected));
+    await ring(() => false);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(ask).toHaveBeenCalledOnce();
+    release();
+  },
+);

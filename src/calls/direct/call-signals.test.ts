@@ -15,7 +15,7 @@ const read = (content: string, tags: string[][], to = [bo]) =>
   );
 const withTag = (name: string, value: string) => OFFER.map((tag) => (tag[0] === name ? [name, value] : tag));
 
-test('an offer says all that the other one needs, also to another device of the caller', () => {
+test('an offer has the secret and the broker, also for other devices of the caller', () => {
   const offer = { phase: 'offer', callId, secretHex, broker: BROKER, author: ana.pubkey, createdAtMs: 5_000 };
   expect(OFFER.map(([name]) => name)).toEqual(['p', 'call', 'secret', 'broker']);
   expect(read('offer', OFFER)).toEqual({ ...offer, peer: ana.pubkey });
@@ -27,16 +27,18 @@ test('an offer says all that the other one needs, also to another device of the 
 });
 
 test.each<[string, string, string[][], Person[]?]>([
-  ['another word', 'hello', OFFER],
-  ['no call', 'answer', [OFFER[0]!]],
-  ['two people', 'answer', OFFER, [bo, cy]],
+  ['an unknown phase', 'hello', OFFER],
+  ['no call id', 'answer', [OFFER[0]!]],
+  ['two recipients', 'answer', OFFER, [bo, cy]],
   ['the secret of another call', 'offer', withTag('secret', newDmCallSecret().secretHex)],
-  ['a secret that is none', 'offer', withTag('secret', 'x')],
-  ['a broker without encryption', 'offer', withTag('broker', 'http://voice.example')],
-  ['an address without end', 'offer', withTag('broker', `${BROKER}/${'x'.repeat(500)}`)],
-])('a signal with %s says nothing', (_, content, tags, to) => expect(read(content, tags, to)).toBeUndefined());
+  ['a malformed secret', 'offer', withTag('secret', 'x')],
+  ['an unencrypted broker URL', 'offer', withTag('broker', 'http://voice.example')],
+  ['a broker URL that is too long', 'offer', withTag('broker', `${BROKER}/${'x'.repeat(500)}`)],
+])('parseDmCallSignal rejects a signal with %s', (_, content, tags, to) =>
+  expect(read(content, tags, to)).toBeUndefined(),
+);
 
-test('both sides find the same room and the same key from the secret alone', () => {
+test('deriveDmCallKeys derives the room and the media key from the secret alone', () => {
   const { mediaKey, room } = deriveDmCallKeys('01'.repeat(32));
   expect(room.pk).toMatchInlineSnapshot(`"2cb45c14a9d58df51586cee1dd765033ea7df131b3c7f89b244c6f177ef6365b"`);
   expect(Buffer.from(mediaKey).toString('hex')).toMatchInlineSnapshot(

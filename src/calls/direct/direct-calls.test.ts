@@ -78,7 +78,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a call rings on every device, is answered on one, and stops on the others', async () => {
+test('a call rings on all devices of the callee, and stops on the others once one accepts', async () => {
   const ana = new Device(ANA);
   const [phone, laptop] = [new Device(BO), new Device(BO)];
   void ana.calls.startCall(BO);
@@ -99,7 +99,7 @@ test('a call rings on every device, is answered on one, and stops on the others'
   expect(devices.flatMap(({ notices }) => notices)).toEqual([]);
 });
 
-test('what one device has refused or ended rings on none, in whatever order the signals come', async () => {
+test('a call declined on one device never rings on another, in whatever order the signals arrive', async () => {
   const ana = new Device(ANA);
   const [phone, laptop] = [new Device(BO), new Device(BO)];
   laptop.isOnline = false;
@@ -115,7 +115,7 @@ test('what one device has refused or ended rings on none, in whatever order the 
   expect(laptop.incoming).toBeUndefined();
 });
 
-test('a device that refuses too late does not end the call that another has taken', async () => {
+test('a late decline on one device does not end the call accepted on another', async () => {
   const ana = new Device(ANA);
   const [phone, laptop] = [new Device(BO), new Device(BO)];
   void ana.calls.startCall(BO);
@@ -128,9 +128,9 @@ test('a device that refuses too late does not end the call that another has take
 });
 
 test.each([
-  ['at the same moment', 0],
+  ['at the same time', 0],
   ['while one is already in the room', 200],
-])('two who call each other get one call: %s', async (_, laterMs) => {
+])('two users who call each other join one call: %s', async (_, laterMs) => {
   delayMs = 300;
   const [ana, bo] = [new Device(ANA), new Device(BO)];
   void ana.calls.startCall(BO);
@@ -145,7 +145,7 @@ test.each([
   expect([...ana.notices, ...bo.notices]).toEqual([]);
 });
 
-test('whose call counts takes the other one when nothing comes back', async () => {
+test('of two users who call each other, one joins the other’s call if its own gets no response', async () => {
   const [ana, bo] = [new Device(ANA), new Device(BO)];
   void ana.calls.startCall(BO);
   // Bo's device misses this call.
@@ -172,13 +172,13 @@ const offerFrom = (author: Pubkey, changes: Partial<DmCallOffer> = {}): DmCallOf
 });
 
 test.each<[string, () => Partial<DmCallOffer>, Partial<DirectCallWorld>, Pubkey | undefined]>([
-  ['a new one', () => ({}), {}, ANA],
-  ['one from 45 s ago', () => ({ createdAtMs: nowMs() - 45_000 }), {}, ANA],
-  ['one from 46 s ago', () => ({ createdAtMs: nowMs() - 46_000 }), {}, undefined],
-  ['a clock that is a minute ahead', () => ({ createdAtMs: nowMs() + 60_000 }), {}, ANA],
-  ['one that is further ahead', () => ({ createdAtMs: nowMs() + 61_000 }), {}, undefined],
-  ['that of a stranger', () => ({}), { isKnown: () => false }, undefined],
-])('which calls ring: %s', (_, changes, world, caller) => {
+  ['a new offer rings', () => ({}), {}, ANA],
+  ['an offer from 45 s ago rings', () => ({ createdAtMs: nowMs() - 45_000 }), {}, ANA],
+  ['an offer from 46 s ago does not ring', () => ({ createdAtMs: nowMs() - 46_000 }), {}, undefined],
+  ['an offer dated a minute ahead rings', () => ({ createdAtMs: nowMs() + 60_000 }), {}, ANA],
+  ['an offer dated more than a minute ahead does not ring', () => ({ createdAtMs: nowMs() + 61_000 }), {}, undefined],
+  ['an offer from a stranger does not ring', () => ({}), { isKnown: () => false }, undefined],
+])('incoming call: %s', (_, changes, world, caller) => {
   const bo = new Device(BO, world);
   bo.calls.hear(offerFrom(ANA, changes()));
   expect(bo.incoming).toBe(caller);
@@ -186,9 +186,9 @@ test.each<[string, () => Partial<DmCallOffer>, Partial<DirectCallWorld>, Pubkey 
 });
 
 test.each<[string, DirectCallWorld['isKnown']]>([
-  ['the device still reads whom the account knows', undefined],
-  ['the first message to them is under way', () => false],
-])('a call that comes while %s rings a moment later', (_, isKnown) => {
+  ['the known users are still loading', undefined],
+  ['the first message to the caller is still being sent', () => false],
+])('a call received while %s rings a moment later', (_, isKnown) => {
   const bo = new Device(BO, { isKnown });
   bo.calls.hear(offerFrom(ANA));
   expect(bo.incoming).toBeUndefined();
@@ -199,7 +199,7 @@ test.each<[string, DirectCallWorld['isKnown']]>([
 test.each([
   [ANA, BO],
   [BO, ANA],
-])('whoever calls a stranger that is calling already meets them in one call', async (first, second) => {
+])('a user who calls a stranger whose call is already waiting joins the same call', async (first, second) => {
   const [caller, stranger] = [new Device(first), new Device(second, { isKnown: () => false })];
   void caller.calls.startCall(second);
   await pass(100);
@@ -210,7 +210,7 @@ test.each([
 });
 
 test.each<[string, (bo: Device) => void, DirectCallNotice[], DirectCallNotice[]]>([
-  ['talks to somebody else', (bo) => void bo.calls.startCall(CY), ['busy'], ['missed in a direct call']],
+  ['is in another direct call', (bo) => void bo.calls.startCall(CY), ['busy'], ['missed in a direct call']],
   [
     'is in a voice channel',
     (bo) => bo.setActive({ relayUrl: BROKER, groupId: 'x' }),
@@ -218,9 +218,14 @@ test.each<[string, (bo: Device) => void, DirectCallNotice[], DirectCallNotice[]]
     ['missed in another call'],
   ],
   ['does not answer', () => {}, ['no answer'], ['missed']],
-  ['is not there', (bo) => void (bo.isOnline = false), ['never rang'], []],
-  ['has a key elsewhere', (bo) => bo.calls.follow({ ...bo.world, mayReplyQuietly: false }), ['never rang'], ['missed']],
-])('what the caller hears when the other one %s', async (_, arrange, heard, seen) => {
+  ['is offline', (bo) => void (bo.isOnline = false), ['never rang'], []],
+  [
+    'uses an external signer',
+    (bo) => bo.calls.follow({ ...bo.world, mayReplyQuietly: false }),
+    ['never rang'],
+    ['missed'],
+  ],
+])('the caller gets a notice if the callee %s', async (_, arrange, heard, seen) => {
   const [ana, bo] = [new Device(ANA), new Device(BO)];
   arrange(bo);
   await pass(100);
@@ -232,7 +237,7 @@ test.each<[string, (bo: Device) => void, DirectCallNotice[], DirectCallNotice[]]
   expect(bo.incoming).toBeUndefined();
 });
 
-test('a call that can not begin says why, and leaves nothing behind', async () => {
+test('a call that cannot start reports the reason, and leaves no outgoing call', async () => {
   const ana = new Device(ANA, { findBroker: async () => undefined });
   await ana.calls.startCall(BO);
   ana.calls.follow({ ...ana.world, findBroker: async () => BROKER });
@@ -242,7 +247,7 @@ test('a call that can not begin says why, and leaves nothing behind', async () =
   expect(ana.calls.state().outgoingPeer).toBeUndefined();
 });
 
-test('of two who call at the same time, the second one rings when the first was declined', async () => {
+test('a second incoming call rings after the first was declined', async () => {
   const [ana, bo, cy] = [new Device(ANA), new Device(BO), new Device(CY)];
   void ana.calls.startCall(BO);
   await pass(100);
@@ -261,16 +266,16 @@ test('of two who call at the same time, the second one rings when the first was 
 });
 
 test.each<[string, (bo: Device, cy: Device) => void, DirectCallNotice[], DirectCallNotice[]]>([
-  ['the first was accepted', (bo) => bo.calls.accept(), ['busy'], ['missed in a direct call']],
+  ['the first call is accepted', (bo) => bo.calls.accept(), ['busy'], ['missed in a direct call']],
   [
-    'another call was accepted on the lock screen',
+    'another call is accepted on the lock screen',
     (bo) => bo.calls.takeRing(offerFrom(DEE)),
     ['busy'],
     ['missed in a direct call', 'missed in a direct call'],
   ],
-  ['the caller hangs up', (_, cy) => cy.setActive(undefined), [], ['missed', 'missed']],
-  ['the first rings to the end', () => {}, ['no answer'], ['missed', 'missed']],
-])('a call that waits is reported as missed when %s', async (_, end, heard, seen) => {
+  ['its caller hangs up', (_, cy) => cy.setActive(undefined), [], ['missed', 'missed']],
+  ['the first call rings until its time-out', () => {}, ['no answer'], ['missed', 'missed']],
+])('a waiting call is reported as missed when %s', async (_, end, heard, seen) => {
   const [ana, bo, cy] = [new Device(ANA), new Device(BO), new Device(CY)];
   void ana.calls.startCall(BO);
   void cy.calls.startCall(BO);
@@ -281,7 +286,7 @@ test.each<[string, (bo: Device, cy: Device) => void, DirectCallNotice[], DirectC
   expect(bo.notices).toEqual(seen);
 });
 
-test('of two who call while the device still reads whom the account knows, none is lost', () => {
+test('two calls received while the known users are loading are both kept', () => {
   const bo = new Device(BO, { isKnown: undefined });
   for (const caller of [ANA, CY]) bo.calls.hear(offerFrom(caller));
   bo.calls.follow({ ...bo.world, isKnown: () => true });
@@ -290,7 +295,7 @@ test('of two who call while the device still reads whom the account knows, none 
   expect(bo.notices).toEqual(['missed']);
 });
 
-test('a call that Android hands over waits as well', async () => {
+test('a call handed over by Android waits while another call rings', async () => {
   const bo = new Device(BO);
   bo.calls.hear(offerFrom(ANA));
   bo.calls.showRing(offerFrom(CY));
@@ -300,14 +305,14 @@ test('a call that Android hands over waits as well', async () => {
   expect(bo.incoming).toBe(CY);
 });
 
-test('a call that is dated ahead rings no longer than others', async () => {
+test('a call dated in the future rings no longer than others', async () => {
   const bo = new Device(BO);
   bo.calls.hear(offerFrom(ANA, { createdAtMs: nowMs() + 60_000 }));
   await pass(46_000);
   expect(bo.incoming).toBeUndefined();
 });
 
-describe('somebody who calls again and again', () => {
+describe('a user who calls repeatedly', () => {
   const callIdAt = (at: number) => `${at}`.padStart(64, '0');
   /** Calls once a second, and returns how many of the calls rang. */
   async function callOften(bo: Device, count: number, end: (call: DmCallOffer) => void): Promise<number> {
@@ -333,7 +338,7 @@ describe('somebody who calls again and again', () => {
     ['is declined', 3, 1, (bo) => bo.calls.decline()],
     ['is declined on another device', 3, 1, (bo, call) => bo.calls.hear(signal('decline', call, BO))],
     ['hangs up each time', 6, 7, (bo, call) => bo.calls.hear(signal('end', call, ANA))],
-    ['replaces each call by the next', 7, 1, () => {}],
+    ['replaces each call with the next one', 7, 1, () => {}],
   ])('%s: rings %i times, and then not for two minutes', async (_, times, notices, end) => {
     const bo = new Device(BO);
     expect(await callOften(bo, 40, (call) => end(bo, call))).toBe(times);
@@ -344,7 +349,7 @@ describe('somebody who calls again and again', () => {
     expect(bo.incoming).toBe(ANA);
   });
 
-  test('rings on after a call was accepted, since bad connections break', async () => {
+  test('rings every time if the calls are accepted, because bad connections break', async () => {
     const bo = new Device(BO);
     expect(
       await callOften(bo, 10, () => {
@@ -354,7 +359,7 @@ describe('somebody who calls again and again', () => {
     ).toBe(10);
   });
 
-  test('is reported once while the user is in a call', async () => {
+  test('causes only 7 notices while the callee is in another call', async () => {
     const bo = new Device(BO);
     bo.setActive({ relayUrl: BROKER, groupId: 'x' });
     await pass(100);

@@ -17,11 +17,11 @@ const { callId, secretHex } = newDmCallSecret();
 const ring = { peer: ANA, secret: secretHex, broker: 'https://voice.example' };
 
 test.each([
-  ['answered there is taken', `?call=${callId}&answer=${TOKEN}`, ['consumed', 'taken']],
-  ['that rings there rings here', `?call=${callId}`, ['peeked', 'shown']],
-  ['with an answer that is none rings', `?call=${callId}&answer=yes`, ['peeked', 'shown']],
-  ['of another secret is nothing', `?call=${TOKEN}`, ['peeked']],
-])('a call from the phone: one %s', async (_, search, expected) => {
+  ['answered on the phone’s call screen is joined', `?call=${callId}&answer=${TOKEN}`, ['consumed', 'taken']],
+  ['ringing on the phone’s call screen rings in the app', `?call=${callId}`, ['peeked', 'shown']],
+  ['with an invalid answer token rings in the app', `?call=${callId}&answer=yes`, ['peeked', 'shown']],
+  ['whose secret belongs to another call is ignored', `?call=${TOKEN}`, ['peeked']],
+])('useNativeCalls: a call %s', async (_, search, expected) => {
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);
   const peers: string[] = [];

@@ -52,11 +52,16 @@ async function openChannel(changes: Partial<ControlState>) {
 }
 
 test.each<[string, Partial<ControlState>, string | undefined, string | undefined]>([
-  ['the broker that answers', naming('https://down.example', UP), UP, undefined],
-  ['no broker of the community', naming('https://down.example'), undefined, 'None of'],
-  ['no broker at all', {}, undefined, 'No reachable voice server.'],
-  ['a ban', { banned: new Set<Pubkey>([me.pubkey]) }, undefined, "You can't connect to this channel"],
-])('joining a call: %s', async (_, changes, broker, reason) => {
+  ['uses the broker that answers', naming('https://down.example', UP), UP, undefined],
+  ['shows an error if no broker of the community answers', naming('https://down.example'), undefined, 'None of'],
+  ['shows an error if there is no broker', {}, undefined, 'No reachable voice server.'],
+  [
+    'shows an error to a banned member',
+    { banned: new Set<Pubkey>([me.pubkey]) },
+    undefined,
+    "You can't connect to this channel",
+  ],
+])('joinVoice %s', async (_, changes, broker, reason) => {
   const { channel, community } = await openChannel(changes);
   const call = createHeldCall();
   await joinVoice(call, community, channel);
@@ -69,7 +74,7 @@ test.each<[string, Partial<ControlState>, string | undefined, string | undefined
   expect(call.held().activeCall).toBe(activeCall);
 });
 
-test('of two channels the one pressed last counts, whichever broker answers first', async () => {
+test('joinVoice joins the channel selected last, whichever broker answers first', async () => {
   const { channel, community } = await openChannel(naming(UP));
   const other = { ...channel, idHex: new ChannelFixture().idHex };
   const answer = () => new Response(null, { status: 204 });

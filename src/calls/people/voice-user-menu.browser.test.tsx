@@ -8,7 +8,7 @@ import { VoiceUserActionsButton, VoiceUserContextMenu } from './voice-user-menu.
 const jonah = { pubkey: JONAH, displayName: 'Jonah' };
 const dialog = page.getByRole('dialog', { name: 'Actions for Jonah' });
 
-test('a person in a call is made louder and blocked by keyboard, from their button or by right click', async () => {
+test('the menu of a user in a call opens by keyboard and right click, and sets the volume', async () => {
   await renderMessages(
     <VoiceUserContextMenu {...jonah}>
       <div>

@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 const shown = () => presentationOf(store.held());
 
-test('a call that is left fades for a moment, and one joined in that moment stays', async () => {
+test('leaving a call takes effect after a short delay, and a call joined meanwhile stays', async () => {
   const { joinCall, leaveCall } = controlsOf(store).actions;
   joinCall(RELAY, 'one');
   leaveCall();
@@ -37,7 +37,7 @@ test('a call that is left fades for a moment, and one joined in that moment stay
   expect(store.held()).toMatchObject({ exiting: false, activeCall: undefined });
 });
 
-test('the stage is on the newest page that has a place for it, else in a small window', () => {
+test('the stage is docked in the newest registered slot, or else shown in a floating window', () => {
   const { joinCall, toggleStage } = controlsOf(store).actions;
   const { registerCallStageSlot } = store;
   joinCall(RELAY, 'one');
@@ -65,7 +65,7 @@ test('the stage is on the newest page that has a place for it, else in a small w
   expect(store.held().stageSlots).toEqual([second]);
 });
 
-test('watching a screen brings the stage, and goes on when the channel gets new keys', () => {
+test('a watched stream stays watched when the channel gets new keys, but not in another channel', () => {
   const { joinTavrineCall, setFloatingHidden, stopWatchingStream, watchStream } = controlsOf(store).actions;
   joinTavrineCall(targetIn('one', 'old key'));
   setFloatingHidden(true);
@@ -79,7 +79,7 @@ test('watching a screen brings the stage, and goes on when the channel gets new 
   expect(controlsOf(store).activity().watchedStreams.size).toBe(0);
 });
 
-test('nobody hears of people who are the same as before', () => {
+test('setting the same users again keeps the activity object', () => {
   const { setMutedPubkeys, setVoiceRoomPubkeys } = controlsOf(store).actions;
   setMutedPubkeys(new Set([ANA, BEN]));
   setVoiceRoomPubkeys([ANA, BEN]);

@@ -68,7 +68,7 @@ const listen = (bytes: Uint8Array<ArrayBuffer>): Promise<AudioBuffer> =>
 
 const noFailure = (error: RecordingError) => expect.unreachable(error.message);
 
-test('each voice has a file, and all files have one clock', async () => {
+test('a multichannel recording has one file per voice, all with the same timeline', async () => {
   const [ana, bob] = [voice('Ana', 400), voice('Bob', 900)];
   const recording = await CallRecording.prepare('multichannel', 'flac');
   recording.begin(label, noFailure);
@@ -94,25 +94,28 @@ test('each voice has a file, and all files have one clock', async () => {
   ]);
 });
 
-test.each(['flac', 'wav', 'opus'] as const)('one %s file for all goes into a folder', async (format) => {
-  const device = await navigator.storage.getDirectory();
-  const folder = await device.getDirectoryHandle('music', { create: true });
-  // Removed because other tests check what the device has stored.
-  onTestFinished(() => device.removeEntry('music', { recursive: true }));
-  const recording = await CallRecording.prepare('mixdown', format);
-  const mixed = { ...label, format, perUser: false };
-  recording.begin(mixed, noFailure);
-  recording.setSources([voice('Ana', 700), voice('Bob', 700)]);
-  await sleep(1_000);
-  const { files } = await recording.stop();
-  const destination = { kind: 'folder', handle: folder } as const;
-  const saved = await exportRecording({ id: recording.id, label: mixed, files, destination });
-  expect(saved).toEqual({ count: 1, names: [`Host/Mixdown.${format}`] });
-  const file = await (await folder.getDirectoryHandle('Host')).getFileHandle(`Mixdown.${format}`);
-  const audio = await listen(new Uint8Array(await (await file.getFile()).arrayBuffer()));
-  expect(pitchAt(audio, 0.6)).toBe(700);
-  expect(await stagedRecordingIds()).not.toContain(recording.id);
-});
+test.each(['flac', 'wav', 'opus'] as const)(
+  'a mixdown recording saves one %s file in the chosen folder',
+  async (format) => {
+    const device = await navigator.storage.getDirectory();
+    const folder = await device.getDirectoryHandle('music', { create: true });
+    // Removed because other tests check what the device has stored.
+    onTestFinished(() => device.removeEntry('music', { recursive: true }));
+    const recording = await CallRecording.prepare('mixdown', format);
+    const mixed = { ...label, format, perUser: false };
+    recording.begin(mixed, noFailure);
+    recording.setSources([voice('Ana', 700), voice('Bob', 700)]);
+    await sleep(1_000);
+    const { files } = await recording.stop();
+    const destination = { kind: 'folder', handle: folder } as const;
+    const saved = await exportRecording({ id: recording.id, label: mixed, files, destination });
+    expect(saved).toEqual({ count: 1, names: [`Host/Mixdown.${format}`] });
+    const file = await (await folder.getDirectoryHandle('Host')).getFileHandle(`Mixdown.${format}`);
+    const audio = await listen(new Uint8Array(await (await file.getFile()).arrayBuffer()));
+    expect(pitchAt(audio, 0.6)).toBe(700);
+    expect(await stagedRecordingIds()).not.toContain(recording.id);
+  },
+);
 
 /** Opens the recorder's worker and sends it a 500 Hz tone on demand. */
 async function openWorker(id: string, format: RecordingFormat) {
@@ -138,7 +141,7 @@ async function openWorker(id: string, format: RecordingFormat) {
 }
 
 test.each(['flac', 'wav', 'opus'] as const)(
-  'a closed page leaves a %s file that the next one saves',
+  'a %s recording left by a closed page is saved by recoverRecording',
   async (format) => {
     const id = crypto.randomUUID();
     const { hum, worker } = await openWorker(id, format);
@@ -155,7 +158,7 @@ test.each(['flac', 'wav', 'opus'] as const)(
   },
 );
 
-test('a full device ends the recording, and what was recorded is saved now and at the next start', async () => {
+test('a full storage ends the recording, and the recorded audio can be saved and recovered', async () => {
   const { usage = 0 } = await navigator.storage.estimate();
   const limit = { origin: location.origin, quotaSize: usage + 4_000_000 };
   await cdp().send('Storage.overrideQuotaForOrigin', limit);
@@ -182,7 +185,7 @@ test('a full device ends the recording, and what was recorded is saved now and a
   }
 });
 
-test('nobody is recorded before the others know of it, nor after the call was left', async () => {
+test('a recording starts only after it was announced, and stops when the user leaves the call', async () => {
   const recorder = new CallRecorder();
   const announced: boolean[] = [];
   let leave = () => {};

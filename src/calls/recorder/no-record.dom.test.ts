@@ -3,7 +3,7 @@ import { readNoRecord, setNoRecord } from './no-record.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('the wish not to be recorded holds on a full device too', () => {
+test('setNoRecord takes effect even if the storage is full', () => {
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('', 'QuotaExceededError');
   });

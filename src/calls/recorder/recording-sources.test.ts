@@ -12,7 +12,7 @@ const PEOPLE: Readonly<Record<string, CallIdentity>> = {
   silenced: { pubkey: 'silenced', verified: true, role: 'member' },
 };
 
-test('each is recorded once, and nobody who is unknown, silenced or unwilling', () => {
+test('selectRecordingSources returns each user once, except unverified, silenced or refusing ones', () => {
   const heard = ['ana-phone', 'bob', 'ana-here', 'ana-screen', 'refuser', 'silenced', 'stranger'].map((identity) => ({
     identity,
     isLocal: identity === 'ana-here',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { HevcSessionGate } from './hevc-session-gate.ts';
 
-test('late reports of a former share never end the present one', () => {
+test('late reports of an earlier session never end the current one', () => {
   const gate = new HevcSessionGate();
   const report = (state: string, sessionId?: string) =>
     gate.accept({ state, sessionId, active: state === 'starting' || state === 'published' }, true);
@@ -18,7 +18,7 @@ test('late reports of a former share never end the present one', () => {
   expect([report('error', 'a'), report('error', 'b')]).toEqual([false, true]);
 });
 
-test('without a share only reports that belong to none count', () => {
+test('without a share, only reports without a session are accepted', () => {
   const gate = new HevcSessionGate();
   expect(gate.accept({ state: 'idle', active: false }, false)).toBe(true);
   expect(gate.accept({ state: 'published', active: true, sessionId: 'a' }, false)).toBe(false);

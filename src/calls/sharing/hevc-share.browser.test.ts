@@ -105,7 +105,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the shell gets the frames of the shared screen, and of the next one after a change', async () => {
+test('HevcShare sends the frames of the current screen to the shell, also after a change', async () => {
   const shell = installShell();
   const { share, announced } = openShare();
   const first = captureScreen(RED);
@@ -132,7 +132,7 @@ test('the shell gets the frames of the shared screen, and of the next one after 
   await vi.waitFor(() => expect(announced.at(-1)).toEqual([]));
 });
 
-test('whoever stops while a share begins shares nothing', async () => {
+test('stop cancels a share that is still starting', async () => {
   const shell = installShell();
   shell.takesFrames = false;
   const { share } = openShare();
@@ -146,7 +146,7 @@ test('whoever stops while a share begins shares nothing', async () => {
   expect(share.state().status).toMatchObject({ state: 'stopped', active: false });
 });
 
-test('a share that no relay has heard of does not begin', async () => {
+test('a share does not start if no relay accepts its announcement', async () => {
   const shell = installShell();
   const { share } = openShare(async ([identity]) => {
     if (identity) throw new Error('No relay took it.');

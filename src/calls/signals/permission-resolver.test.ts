@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { setPrioritySpeaking, setVoicePermissionResolver, voiceVolumeFactor } from './permission-resolver.ts';
 
-test('whoever may not speak is silent, and all but priority speakers are quieter while one talks', () => {
+test('voiceVolumeFactor mutes users without permission, and lowers others during priority speech', () => {
   const factors = () => ['ana', 'ben', 'cleo'].map(voiceVolumeFactor);
   expect(factors()).toEqual([1, 1, 1]);
   setVoicePermissionResolver((who) => ({

@@ -55,7 +55,7 @@ const summaryOf = ({ otherTransport, present }: VoiceRoster) => [
   ...otherTransport.map(({ transport }) => `+${transport}`),
 ];
 
-test('what a member announces is read as it was meant', () => {
+test('parseVoicePresence reads the tags that voicePresenceTags writes', () => {
   const tags = voicePresenceTags('joined', 'one', 'https://voice.example', {
     hand: true,
     recording: false,
@@ -90,28 +90,28 @@ test('what a member announces is read as it was meant', () => {
 
 test.each<[string, string[][], readonly string[] | undefined]>([
   ['no identity', [['broker', 'https://voice.example']], undefined],
-  ['an endless identity', [['identity', 'x'.repeat(129)]], undefined],
+  ['an identity that is too long', [['identity', 'x'.repeat(129)]], undefined],
   [
-    'five identities',
+    'more than four identities',
     'abcda'
       .split('')
       .concat('e')
       .map((each) => ['identity', each]),
     ['a', 'b', 'c', 'd'],
   ],
-  ['another transport', IROH, []],
-  ['an endpoint that is none', [...SERVER, ['transport', 'iroh'], ['endpoint', 'e'.repeat(63)]], undefined],
+  ['another transport only', IROH, []],
+  ['an invalid endpoint', [...SERVER, ['transport', 'iroh'], ['endpoint', 'e'.repeat(63)]], undefined],
   ['two transports', [...SERVER, ['transport', 'a'], ['transport', 'b']], undefined],
   ['a transport without a name', [...SERVER, ['transport']], undefined],
-])('a presence with %s', (_, tags, identities) => {
+])('parseVoicePresence reads the identities of a presence with %s', (_, tags, identities) => {
   expect(parseVoicePresence(signal(tags))?.identities).toEqual(identities);
 });
 
 test.each<[string, number, readonly Step[], readonly string[]]>([
-  ['who has come is there', 0, [[0, SERVER]], ['one']],
-  ['who says nothing more is gone after 90 s', 90, [[0, SERVER]], []],
+  ['a member who has joined is present', 0, [[0, SERVER]], ['one']],
+  ['a member without a signal for 90 s is removed', 90, [[0, SERVER]], []],
   [
-    'who leaves is gone',
+    'a member who has left is removed',
     2,
     [
       [0, SERVER],
@@ -120,7 +120,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     [],
   ],
   [
-    'an old signal brings nobody back',
+    'an older signal does not restore a member who has left',
     3,
     [
       [0, SERVER],
@@ -129,11 +129,11 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ],
     [],
   ],
-  ['a signal from the future', 0, [[61, SERVER, 'joined', 0]], []],
-  ['a signal from long ago', 0, [[-301, SERVER, 'joined', 0]], []],
-  ['both ways in one signal', 0, [[0, [...SERVER, ...IROH]]], ['one+iroh']],
+  ['a signal from the future is ignored', 0, [[61, SERVER, 'joined', 0]], []],
+  ['an outdated signal is ignored', 0, [[-301, SERVER, 'joined', 0]], []],
+  ['one signal can announce the server and another transport', 0, [[0, [...SERVER, ...IROH]]], ['one+iroh']],
   [
-    'both ways, one after the other',
+    'two signals can announce the server and another transport',
     1,
     [
       [0, IROH],
@@ -142,7 +142,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one+iroh'],
   ],
   [
-    'the older half comes late',
+    'a late signal of the other transport is added',
     2,
     [
       [0, SERVER],
@@ -152,7 +152,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one+iroh'],
   ],
   [
-    'a half from before the session',
+    'a late signal from before the server session is ignored',
     2,
     [
       [1, SERVER],
@@ -161,7 +161,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one'],
   ],
   [
-    'one half leaves',
+    'leaving the other transport keeps the server connection',
     2,
     [
       [0, [...SERVER, ...IROH]],
@@ -170,7 +170,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one'],
   ],
   [
-    'the other half leaves',
+    'leaving the server keeps the other transport',
     2,
     [
       [0, [...SERVER, ...IROH]],
@@ -179,7 +179,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['+iroh'],
   ],
   [
-    'a half leaves that is not there',
+    'leaving an unknown connection changes nothing',
     2,
     [
       [0, SERVER],
@@ -188,7 +188,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one'],
   ],
   [
-    'a half that has left is not brought back by an older signal',
+    'an older signal does not restore a transport that was left',
     4,
     [
       [0, [...SERVER, ...IROH]],
@@ -198,7 +198,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one'],
   ],
   [
-    'one half falls silent',
+    'a transport without a signal for 90 s is removed',
     95,
     [
       [0, IROH],
@@ -206,11 +206,11 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ],
     ['one'],
   ],
-])('%s', (_, secs, steps, there) => {
+])('voice roster: %s', (_, secs, steps, there) => {
   expect(summaryOf(rosterAt(secs, steps))).toEqual(there);
 });
 
-test('whoever is gone is remembered until no older signal counts any more', () => {
+test('pruneVoiceEntries keeps a member who has left until older signals have expired', () => {
   const map = foldSteps([
     [0, SERVER],
     [1, [], 'left'],
@@ -222,17 +222,17 @@ test('whoever is gone is remembered until no older signal counts any more', () =
 });
 
 test.each<[string, readonly Step[], string[][], boolean]>([
-  ['the first signal', [], SERVER, true],
-  ['a repetition', [[0, SERVER]], SERVER, false],
-  ['another connection', [[0, SERVER]], [['identity', 'two']], true],
-  ['after 90 silent seconds', [[-90, SERVER]], SERVER, true],
-  ['the other transport beside the server', [[0, SERVER]], IROH, false],
-])('somebody is new: %s', (_, before, tags, isNew) => {
+  ['true for the first signal', [], SERVER, true],
+  ['false for a repeated signal', [[0, SERVER]], SERVER, false],
+  ['true for another connection', [[0, SERVER]], [['identity', 'two']], true],
+  ['true for a signal after 90 s of silence', [[-90, SERVER]], SERVER, true],
+  ['false for another transport in addition to the server', [[0, SERVER]], IROH, false],
+])('isNewVoiceJoin returns %s', (_, before, tags, isNew) => {
   const presence = parseVoicePresence(signal(tags))!;
   expect(isNewVoiceJoin(foldSteps(before).get(ana), presence, NOW_MS)).toBe(isNew);
 });
 
-test('while no relay can tell of anybody, those who were there stay', () => {
+test('holdVoiceEntries keeps the present members while no relay is connected', () => {
   const map = foldSteps([
     [0, SERVER],
     [0, IROH],
@@ -242,7 +242,7 @@ test('while no relay can tell of anybody, those who were there stay', () => {
   expect(summaryOf(buildVoiceRoster(map.values(), NOW_MS + 160_000))).toEqual(['one+iroh']);
 });
 
-test('only an identity that one member claims belongs to somebody', () => {
+test('claimedAuthor returns a member only if no other member claims the same identity', () => {
   const roster = rosterAt(3, [
     [
       0,
@@ -273,7 +273,7 @@ test('only an identity that one member claims belongs to somebody', () => {
   expect(['one', 'screen'].map((identity) => isScreenShareIdentity(roster, identity))).toEqual([false, true]);
 });
 
-test('people elsewhere are told apart', () => {
+test('voiceTransportBadges and membersOnOtherBrokers find members on other transports and brokers', () => {
   const dora = 'd'.repeat(64) as Pubkey;
   const roster = rosterAt(4, [
     [0, [...SERVER, ['broker', 'https://A.example/x']]],
@@ -306,6 +306,6 @@ test.each([
   ['', 'n', undefined],
   ['👋', '', undefined],
   ['👋'.repeat(17), 'n', undefined],
-])('the reaction %j with the nonce %j', (emoji, nonce, read) => {
+])('parseVoiceReaction reads the emoji %j with the nonce %j', (emoji, nonce, read) => {
   expect(parseVoiceReaction(signal([...SERVER, ['react', emoji, nonce]]))?.emoji).toBe(read);
 });

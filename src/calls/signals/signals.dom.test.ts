@@ -88,7 +88,7 @@ afterEach(async () => {
   await runExitResets();
 });
 
-test('everybody sees who comes, how they take part, and who goes', async () => {
+test('the roster shows members who join, raise a hand or leave, and removes banned members', async () => {
   const { announcer, leave } = enter(ana, 'one');
   enter(ben, 'two');
   await vi.waitFor(() => expect(identities().toSorted()).toEqual(['one', 'two']));
@@ -122,7 +122,7 @@ test('everybody sees who comes, how they take part, and who goes', async () => {
   await vi.waitFor(() => expect(identities()).toEqual([]));
 });
 
-test('whoever misses the signal of a member who leaves gets it again', async () => {
+test('a member’s "left" signal is sent again if other members have missed it', async () => {
   const { leave } = enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));
   for (const relay of relays) relay.script({ forget: true });
@@ -133,7 +133,7 @@ test('whoever misses the signal of a member who leaves gets it again', async () 
   await vi.waitFor(() => expect(identities()).toEqual([]));
 });
 
-test('whoever claims the connection of somebody else takes it from nobody who has heard the first claim', async () => {
+test('a connection belongs to the member who was the first to claim it', async () => {
   const claimed = () => voiceRosterOf(channel).claims.get('one');
   enter(ana, 'one');
   await vi.waitFor(() => expect(claimed()).toEqual([ana.pubkey]));
@@ -157,7 +157,7 @@ test('whoever claims the connection of somebody else takes it from nobody who ha
   vi.useRealTimers();
 });
 
-test('a flood of signals changes the roster a few times a second, and displaces nobody', async () => {
+test('a flood of signals updates the roster only a few times a second, and keeps the members', async () => {
   enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));
   const onChange = vi.fn<() => void>();
@@ -170,7 +170,7 @@ test('a flood of signals changes the roster a few times a second, and displaces 
   for (const { leave } of crowd) leave();
 });
 
-test('a connection may be used once a relay has accepted its announcement, or after ten seconds', async () => {
+test('whenAnnounced resolves once a relay accepts the announcement, or after ten seconds', async () => {
   for (const relay of relays) relay.script({ refuseEvents: 'blocked: no' });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   const isReady = async (identity: string) => {
@@ -190,7 +190,7 @@ test('a connection may be used once a relay has accepted its announcement, or af
   vi.useRealTimers();
 });
 
-test('the roster stays the same while everybody only says again that they are there', async () => {
+test('the roster object stays the same when members only repeat their presence', async () => {
   const { announcer } = enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));
   const before = voiceRosterOf(channel);
@@ -201,7 +201,7 @@ test('the roster stays the same while everybody only says again that they are th
   expect(voiceRosterOf(channel)).toBe(before);
 });
 
-test('a recording is announced only when a relay has taken it', async () => {
+test('announceRecording returns true only if a relay accepts the event', async () => {
   const { announcer } = enter(ana, 'one');
   relays[0]!.script({ refuseEvents: 'blocked: no' });
   expect(await announcer.announceRecording(true)).toBe(true);
@@ -210,7 +210,7 @@ test('a recording is announced only when a relay has taken it', async () => {
   await expect(announcer.announceAdditionalIdentities(['screen'])).rejects.toThrow('Could not announce');
 });
 
-test('whom a moderator has muted stays muted after coming back, until somebody lifts it', async () => {
+test('a member muted by a moderator stays muted after rejoining, until a moderator unmutes them', async () => {
   const { leave } = enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));
   releases.push(keepSilenced(placeOf(owner)));
@@ -231,7 +231,7 @@ test('whom a moderator has muted stays muted after coming back, until somebody l
   await vi.waitFor(() => expect(isMuted()).toEqual([false]));
 });
 
-test('each order is obeyed once, though every relay brings it', async () => {
+test('each moderation order is handled once, although every relay delivers it', async () => {
   enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));
   const orders: VoiceDirective[] = [];

@@ -13,12 +13,12 @@ const some = (name: string, count: number) => Array.from({ length: count }, (_, 
 const often = (name: string, count: number) => Array.from({ length: count }, () => name);
 
 test.each<[string, readonly string[], readonly string[]]>([
-  ['four of each person', [...often('ana', 65), 'bo'], [...often('ana', 4), 'bo']],
-  ['at most 24 of strangers', some('?', 65), some('?', 24)],
+  ['four reactions of each user', [...often('ana', 65), 'bo'], [...often('ana', 4), 'bo']],
+  ['at most 24 reactions of strangers', some('?', 65), some('?', 24)],
   [
-    'those of known people in place of strangers',
+    'reactions of known users instead of those of strangers',
     [...some('?', 65), 'ana', 'bo'],
     [...some('?', 24).slice(2), 'ana', 'bo'],
   ],
-  ['the latest of known people', some('ana', 30), some('ana', 30).slice(6)],
-])('reactions shown: %s', (_, authors, shown) => expect(react(authors)).toEqual(shown));
+  ['the latest reactions of a group of known users', some('ana', 30), some('ana', 30).slice(6)],
+])('withReaction keeps %s', (_, authors, shown) => expect(react(authors)).toEqual(shown));

@@ -10,7 +10,7 @@ const [ana, bo, stranger, guest] = ['a', 'b', 'c', 'd'].map((digit) => digit.rep
   Pubkey,
 ];
 
-test('invented people neither take part nor take the connection of a member', () => {
+test('withoutStrangers removes strangers, and their claims to the connections of members', () => {
   const present = [
     [ana, 'one'],
     [stranger, 'one'],

@@ -5,7 +5,7 @@ import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import type { CallSummary } from '../types.ts';
 import { useCallForegroundService } from './use-call-foreground-service.ts';
 
-test('Android shows the call while it goes on, and can hang up', async () => {
+test('Android shows the call until it ends, and can hang up', async () => {
   const posted: unknown[] = [];
   const stop = vi.fn<() => void>();
   const hangUp = vi.fn<() => void>();

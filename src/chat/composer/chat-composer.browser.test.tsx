@@ -56,7 +56,7 @@ async function open(props?: Partial<ChatComposerProps>, options?: StageOptions) 
   return stage;
 }
 
-test('a draft outlives leaving the chat and the page, and only its writer sees it', async () => {
+test('a draft survives leaving the chat and reloading the page, and only its author sees it', async () => {
   const { screen, update } = await open();
   await userEvent.keyboard('half a thought');
   update(composer({ draftScope: 'thread:1' }));
@@ -79,7 +79,7 @@ test('a draft outlives leaving the chat and the page, and only its writer sees i
   expect(await seenBy(ADA)).toBe('half a thought!');
 });
 
-test('a long text is pasted whole, and waits until it fits', async () => {
+test('a pasted text over the limit is kept whole, and cannot be sent until it fits', async () => {
   await open();
   await userEvent.keyboard('x');
   document.execCommand('insertText', false, 'y'.repeat(5_000));
@@ -90,7 +90,7 @@ test('a long text is pasted whole, and waits until it fits', async () => {
   await expect.poll(sent).toEqual([`x${'y'.repeat(4_999)}`]);
 });
 
-test('a message that is refused comes back, but never over a newer text', async () => {
+test('a rejected message returns to the text box, unless the user has typed a newer text', async () => {
   const refusals: ((reason: Error) => void)[] = [];
   send.mockImplementation(() => new Promise((_, refuse) => refusals.push(refuse)));
   const { update } = await open({ mentionPubkeys: [], mentionRoles: CREW });
@@ -129,7 +129,7 @@ test('a message that is refused comes back, but never over a newer text', async 
   await expect.element(box).toHaveValue('something else');
 });
 
-test('what is being sent stays stored until it is sent, for a page that closes', async () => {
+test('a draft stays stored until its message is sent, in case the page closes', async () => {
   const sending = Promise.withResolvers<void>();
   send.mockReturnValue(sending.promise);
   await open();
@@ -145,7 +145,7 @@ test('what is being sent stays stored until it is sent, for a page that closes',
 test.each([
   ['typed', '/help {Enter}'],
   ['chosen', '/he{Enter}'],
-])('a command of a bot that was %s does not come back as a draft', async (_, keys) => {
+])('a %s bot command does not come back as a draft after it was sent', async (_, keys) => {
   const entries = [{ bot: MIRA, command: { name: 'help', description: '', args: [] } }];
   vi.mocked(useBotFlags).mockReturnValue({ entries, bots: [MIRA], names: new Map(), isLoading: false });
   const { update } = await open({ bots: { pubkeys: [MIRA] } });
@@ -159,7 +159,7 @@ test.each([
   await expect.element(box).toHaveValue('');
 });
 
-test('what may not be sent now stays, with the reason', async () => {
+test('a message that canSend refuses stays in the text box, and a toast shows the reason', async () => {
   await open({ canSend: () => 'Wait 8 seconds.' });
   await userEvent.keyboard('hi{Enter}');
   expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ description: 'Wait 8 seconds.' }));
@@ -168,10 +168,16 @@ test('what may not be sent now stays, with the reason', async () => {
 });
 
 test.each<[string, StageOptions['config'], string, string[], string]>([
-  ['Enter sends', {}, 'a{Shift>}{Enter}{/Shift}b{Enter}', ['a\nb'], ''],
-  ['Enter breaks the line for those who want it', { sendOnEnter: { desktop: false } }, 'a{Enter}b', [], 'a\nb'],
-  ['and a command key sends', { sendOnEnter: { desktop: false } }, 'a{Control>}{Enter}{/Control}', ['a'], ''],
-  ['nothing is sent of blanks', {}, ' {Enter}', [], ' '],
+  ['Enter sends, and Shift+Enter breaks the line', {}, 'a{Shift>}{Enter}{/Shift}b{Enter}', ['a\nb'], ''],
+  ['Enter breaks the line if sendOnEnter is off', { sendOnEnter: { desktop: false } }, 'a{Enter}b', [], 'a\nb'],
+  [
+    'Ctrl+Enter sends if sendOnEnter is off',
+    { sendOnEnter: { desktop: false } },
+    'a{Control>}{Enter}{/Control}',
+    ['a'],
+    '',
+  ],
+  ['a message of only spaces is not sent', {}, ' {Enter}', [], ' '],
 ])('%s', async (_, config, keys, messages, left) => {
   await open({}, { config });
   await userEvent.keyboard(keys);
@@ -179,7 +185,7 @@ test.each<[string, StageOptions['config'], string, string[], string]>([
   await expect.element(box).toHaveValue(left);
 });
 
-test('the button sends without taking the focus, with which a phone’s keyboard would go', async () => {
+test('the send button leaves the focus in the text box, so that a phone’s keyboard stays open', async () => {
   const { screen } = await open();
   const onBlur = vi.fn<() => void>();
   box.element().addEventListener('blur', onBlur);
@@ -188,7 +194,7 @@ test('the button sends without taking the focus, with which a phone’s keyboard
   expect([sent(), onBlur.mock.calls]).toEqual([['hi'], []]);
 });
 
-test('Enter that ends what an input method composes sends nothing', async () => {
+test('Enter that ends an input method’s composition does not send the message', async () => {
   await open();
   await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
   const enter = { key: 'Enter', code: 'Enter' };
@@ -203,7 +209,7 @@ test('Enter that ends what an input method composes sends nothing', async () => 
   expect(sent()).toEqual(['日本']);
 });
 
-test('Escape closes the topmost thing only', async () => {
+test('Escape closes one layer at a time: the mention list, the emoji picker, then the reply', async () => {
   const onCancelReply = vi.fn<() => void>();
   const replyTo = messageBy(JONAH, 'Who has the spare antenna?');
   const stage = await open({ replyTo, onCancelReply, mentionPubkeys: [], mentionRoles: CREW });
@@ -223,7 +229,7 @@ test('Escape closes the topmost thing only', async () => {
   expect(onCancelReply).toHaveBeenCalledOnce();
 });
 
-test('what closes in the composer leaves the focus where the person goes on', async () => {
+test('closing a menu, the game search, a poll or a recording restores the focus', async () => {
   await open({ attachments: { isEncrypted: false, lifetimeSecs: 0 }, sendPoll: async () => {} });
   const more = page.getByRole('button', { name: 'More options' });
   await expect.element(more).toBeVisible();
@@ -256,7 +262,7 @@ test('what closes in the composer leaves the focus where the person goes on', as
   await expect.element(box).toHaveFocus();
 });
 
-test('a poll that was begun waits with its options, even without a question', async () => {
+test('an unfinished poll without a question keeps its options while another chat is open', async () => {
   const sendPoll = vi.fn<NonNullable<ChatComposerProps['sendPoll']>>();
   const { update } = await open({ sendPoll });
   await userEvent.keyboard('/poll{Enter}');
@@ -278,7 +284,7 @@ test('a poll that was begun waits with its options, even without a question', as
   expect(readComposerDraft(composerKeyOf(undefined, `chat ${chat}`)).poll).toBeUndefined();
 });
 
-test('the arrow up opens the last message only from an empty composer', async () => {
+test('ArrowUp edits the last message only if the composer is empty', async () => {
   const onEditLast = vi.fn<() => boolean>(() => true);
   await open({ onEditLast, sendPoll: async () => {} });
   await userEvent.keyboard('/poll{Enter}');
@@ -291,7 +297,7 @@ test('the arrow up opens the last message only from an empty composer', async ()
   expect(onEditLast).toHaveBeenCalledOnce();
 });
 
-test('an event that the text names shows above it, and is only a link without its bar', async () => {
+test('a referenced event has a preview, and is not quoted if the user removes the preview', async () => {
   const quoted = messageBy(MIRA, 'The swirl west of the cape');
   await (await getEventStore()).event(quoted);
   const [known, unknown] = [quoted.id, 'f'.repeat(64)].map((id) => neventEncode({ id })) as [string, string];

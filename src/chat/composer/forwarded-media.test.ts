@@ -6,10 +6,17 @@ const picture = ['imeta', `url ${A}`, 'm image/png'];
 const wave = ['emoji', 'wave', 'https://pics.example/wave.png'];
 
 test.each([
-  ['what it names, each once', 9, `${A} :wave:`, undefined, [picture, picture, wave, ['p', 'x']], [picture, wave]],
-  ['only what is left of it', 9, `${A} :wave:`, 'hi', [picture, wave], []],
   [
-    'the description of a message that is a file',
+    'each tag that the content uses, once',
+    9,
+    `${A} :wave:`,
+    undefined,
+    [picture, picture, wave, ['p', 'x']],
+    [picture, wave],
+  ],
+  ['no tags that the forwarded part does not use', 9, `${A} :wave:`, 'hi', [picture, wave], []],
+  [
+    'an imeta tag for a file message',
     15,
     B,
     undefined,
@@ -20,13 +27,13 @@ test.each([
     ],
     [['imeta', `url ${B}`, 'm video/mp4', 'x ab', 'decryption-key cd']],
   ],
-  ['nothing for a file that nothing is known of', 15, B, undefined, [], []],
-])('a forwarded message takes along %s', (_, kind, content, part, tags, taken) =>
+  ['no tags for a file message without metadata', 15, B, undefined, [], []],
+])('mediaTagsForContent returns %s', (_, kind, content, part, tags, taken) =>
   expect(mediaTagsForContent({ kind, content, tags }, part)).toEqual(taken),
 );
 
 test.each([
-  ['a line that held only a file goes', `one\n${A}\ntwo`, 'one\ntwo'],
-  ['the words around one close up', `see ${A} and ${B} there`, 'see and there'],
-  ['paragraphs stay apart', `one\n\n\n\n${A}\ntwo`, 'one\n\ntwo'],
-])('%s', (_, text, left) => expect(removeUrlsFromText(text, [A, B])).toBe(left));
+  ['removes a line that held only a URL', `one\n${A}\ntwo`, 'one\ntwo'],
+  ['leaves one space between the words around a URL', `see ${A} and ${B} there`, 'see and there'],
+  ['keeps paragraphs apart', `one\n\n\n\n${A}\ntwo`, 'one\n\ntwo'],
+])('removeUrlsFromText %s', (_, text, left) => expect(removeUrlsFromText(text, [A, B])).toBe(left));

@@ -37,7 +37,7 @@ const reply = { id: EVENT, kind: 9, created_at: 1, pubkey: ANA, content: '', tag
 const wave = ['emoji', 'wave', `${PICS}/wave.png`];
 const fox = ['emoji', 'fox', `${PICS}/fox.png`];
 
-test('every kind of tag has its place', () => {
+test('buildMessageTags returns the tags in a fixed order', () => {
   const attached = ['imeta', `url ${PICS}/a.jpg`, 'm image/jpeg', 'dim 4x3'];
   const carried = ['imeta', `url ${PICS}/b.jpg`, 'm image/jpeg'];
   const note = noteEncode(OTHER);
@@ -68,17 +68,22 @@ const naddr = naddrEncode({ kind: 30_023, pubkey: ANA, identifier: 'x' });
 
 test.each<[string, string, Partial<MessageTagsInput>, string[][]]>([
   ['nothing', 'hello', {}, []],
-  ['a hashtag once, whatever its case', '#Sea #sea', {}, [['t', 'sea']]],
-  ['nothing that stands in code', `\`#sea ${npub(ANA)} ${nevent} ${PICS}/a.png\` @Cre`, {}, []],
+  ['one tag per hashtag, whatever its case', '#Sea #sea', {}, [['t', 'sea']]],
+  ['nothing for references inside code', `\`#sea ${npub(ANA)} ${nevent} ${PICS}/a.png\` @Cre`, {}, []],
   [
-    'people once, never the writer',
+    'each mentioned user once, but not the author',
     `${npub(ANA)} ${npub(ME)} nostr:${nprofileEncode({ pubkey: ANA })}`,
     {},
     [['p', ANA]],
   ],
-  ['nobody for a bare or cut reference', `${npubEncode(ANA)} ${npub(ANA).slice(0, -1)}`, {}, []],
   [
-    'no second mention of the one answered',
+    'no mention for a reference without "nostr:" or with an incomplete id',
+    `${npubEncode(ANA)} ${npub(ANA).slice(0, -1)}`,
+    {},
+    [],
+  ],
+  [
+    'one mention for a user who is both mentioned and replied to',
     npub(ANA),
     { replyTo: reply },
     [
@@ -86,9 +91,14 @@ test.each<[string, string, Partial<MessageTagsInput>, string[][]]>([
       ['q', EVENT, RELAY, ANA],
     ],
   ],
-  ['no mention when answering oneself', '', { replyTo: { ...reply, pubkey: ME } }, [['q', EVENT, RELAY, ME]]],
   [
-    'no relay in a sealed chat',
+    'no mention for a reply to the author’s own message',
+    '',
+    { replyTo: { ...reply, pubkey: ME } },
+    [['q', EVENT, RELAY, ME]],
+  ],
+  [
+    'no relay URL in an encrypted chat',
     nevent,
     { sealed: true, replyTo: reply },
     [
@@ -97,13 +107,13 @@ test.each<[string, string, Partial<MessageTagsInput>, string[][]]>([
     ],
   ],
   [
-    'no relay where the chat has none',
+    'no relay URL if the chat has none',
     '',
     { relayUrl: undefined, replyTo: { ...reply, pubkey: ME } },
     [['q', EVENT, '', ME]],
   ],
-  ['an event with its relay and author', `see ${nevent}`, {}, [['q', EVENT, RELAY, ANA]]],
-  ['an address by its parts', `nostr:${naddr}`, {}, [['q', `30023:${ANA}:x`]]],
-  ['custom emoji by first use', ':wave::fox: :wave: :none:', {}, [wave, fox]],
-  ['no role that was not picked', '@Crew @Deck', { pickedRoleIds: new Set(['02']) }, [['role', '02']]],
-])('a message gets %s', (_, content, input, tags) => expect(tagsOf(content, input)).toEqual(tags));
+  ['a quoted event with its relay and author', `see ${nevent}`, {}, [['q', EVENT, RELAY, ANA]]],
+  ['a quoted address with its kind, author and identifier', `nostr:${naddr}`, {}, [['q', `30023:${ANA}:x`]]],
+  ['custom emoji in the order of their first use', ':wave::fox: :wave: :none:', {}, [wave, fox]],
+  ['only the roles that the author picked', '@Crew @Deck', { pickedRoleIds: new Set(['02']) }, [['role', '02']]],
+])('buildMessageTags adds %s', (_, content, input, tags) => expect(tagsOf(content, input)).toEqual(tags));

@@ -13,14 +13,14 @@ vi.mock(import('./writing-tools.tsx'), async (importOriginal) => {
 
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 
-test('a poll can be written before the writing tools are there', async () => {
+test('a poll can be created before the writing tools have loaded', async () => {
   await renderMessages(<ChatComposer groupId="poll" sendOverride={async () => {}} sendPoll={async () => {}} />);
   await box.click();
   await userEvent.keyboard('/poll{Enter}');
   await expect.element(page.getByRole('textbox', { name: 'Option 1' })).toBeVisible();
 });
 
-test('what is written before the writing tools are there is sent, and goes on in the same box', async () => {
+test('messages can be sent before the writing tools load, which keep the text and the focus', async () => {
   const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefined);
   await renderMessages(<ChatComposer groupId="plain" sendOverride={send} />);
   const field = box.element() as HTMLTextAreaElement;
@@ -39,7 +39,7 @@ test('what is written before the writing tools are there is sent, and goes on in
   expect(field.offsetHeight).toBe(offsetHeight);
 });
 
-test('a message has left before its text box is drawn anew', async () => {
+test('a message is sent before the text box re-renders', async () => {
   const shownThen: string[] = [];
   const send = async () => {
     // Simulates signing, which takes some steps before the message goes to the relays.

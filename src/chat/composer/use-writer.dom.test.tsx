@@ -78,7 +78,7 @@ async function openWriter(chat: Partial<ChatWriting> = {}) {
   };
 }
 
-test('a message waits for the emoji that it names, and what is typed behind it stays', async () => {
+test('a message is sent once its custom emoji have loaded, and text typed meanwhile stays', async () => {
   const page = await openWriter();
   page.write('Ahoy :boat:');
   page.submit();
@@ -92,7 +92,7 @@ test('a message waits for the emoji that it names, and what is typed behind it s
   page.close();
 });
 
-test('a command and a name that come before their lists wait for them', async () => {
+test('a command waits for the bot list, and a mention waits for the list of names', async () => {
   const page = await openWriter({ bots: { pubkeys: [] }, mentionPubkeys: [] });
   page.write('/roll 6');
   page.submit();

@@ -100,7 +100,7 @@ const open = (places?: NotesProps) =>
 
 beforeEach(() => page.viewport(900, 600));
 
-test('a new kind of chat is written, answered, edited and reacted in with nothing but its transport', async () => {
+test('a chat that provides only a transport can send, reply, edit and react', async () => {
   await open();
   await expect.element(rowOf(FIRST.content)).toBeVisible();
   await box.click();
@@ -127,7 +127,7 @@ test('a new kind of chat is written, answered, edited and reacted in with nothin
   await expect.element(rowOf(FIRST.content).first().getByRole('button', { name: /❤️/ }).first()).toBeVisible();
 });
 
-test('the keyboard passes messages in one step, and is where a jump, a picker or a withdrawn reaction has led', async () => {
+test('arrow keys move between messages, and focus returns after a jump, a picker or a reaction', async () => {
   await open();
   const answer = messageBy(JONAH, 'It leans on the shed', { tags: [['q', FIRST.id, '', MIRA]] });
   arrive(answer);
@@ -168,7 +168,7 @@ test('the keyboard passes messages in one step, and is where a jump, a picker or
   await expect.element(rowOf(FIRST.content).first()).toHaveFocus();
 });
 
-test('the way back to the newest message takes the keyboard along', async () => {
+test('“Jump to present” moves the keyboard focus to the newest message', async () => {
   await open();
   for (let at = 1; at <= 60; at++) arrive(messageBy(MIRA, `Answer ${at}.`, { created_at: FIRST.created_at + at }));
   await expect.element(rowOf('Answer 60.')).toBeInViewport();
@@ -212,7 +212,7 @@ test('a message at the upper edge stays in view while it is edited', async () =>
   expect(field.getBoundingClientRect().bottom).toBeLessThan(messages.element().getBoundingClientRect().top);
 });
 
-test('an arrival draws its own row: no other one, and not the composer', async () => {
+test('a new message renders only its own row, and does not re-render the composer', async () => {
   await open();
   await box.click();
   await expect.element(rowOf(FIRST.content)).toBeVisible();
@@ -227,7 +227,7 @@ test('an arrival draws its own row: no other one, and not the composer', async (
   expect(ChatComposer).not.toHaveBeenCalled();
 });
 
-test('a message that could not be handed over still answers the same one', async () => {
+test('a rejected reply still answers the same message when it is sent again', async () => {
   const send = vi.fn<NonNullable<ConversationProps['writing']>['send']>().mockRejectedValueOnce(new Error('blocked:'));
   await open({ writing: { groupId: 'refusing', send } });
   await rowOf(FIRST.content).hover();
@@ -239,7 +239,7 @@ test('a message that could not be handed over still answers the same one', async
   await expect.poll(() => send.mock.calls.map(([, , replyTo]) => replyTo?.id)).toEqual([FIRST.id, FIRST.id]);
 });
 
-test('the answered message can be read above the answer when the conversation has let go of it', async () => {
+test('the reply bar still shows the message after the conversation has unloaded it', async () => {
   await open();
   await rowOf(FIRST.content).hover();
   await page.getByRole('button', { name: 'Reply' }).first().click();
@@ -249,7 +249,7 @@ test('the answered message can be read above the answer when the conversation ha
   await expect.element(page.getByRole('button', { name: 'Replying to' })).toHaveTextContent(FIRST.content);
 });
 
-test('the words of an answered message go with it', async () => {
+test('the reply bar no longer shows the text of a message that was deleted', async () => {
   await open();
   await rowOf(FIRST.content).hover();
   await page.getByRole('button', { name: 'Reply' }).first().click();
@@ -259,7 +259,7 @@ test('the words of an answered message go with it', async () => {
   await expect.element(bar).not.toHaveTextContent(FIRST.content);
 });
 
-test('what differs has its place, also at the messages', async () => {
+test('Conversation renders insteadOfComposer, messageExtras and messageActions', async () => {
   const stranger = { identityOverride: { name: 'Somebody nearby' } };
   const onSelect = vi.fn<() => void>();
   await open({
@@ -275,7 +275,7 @@ test('what differs has its place, also at the messages', async () => {
   expect(onSelect).toHaveBeenCalledOnce();
 });
 
-test('rows that are no messages come ready to draw, and do so once', async () => {
+test('an entry that is not a message is placed by its time, and rendered once', async () => {
   const draw = vi.fn<DrawnEntry['draw']>(() => <p>Jonah has watered the roof.</p>);
   await open({ others: [{ id: 'watered', createdAt: FIRST.created_at + 1, author: JONAH, draw }] });
   await expect.element(page.getByText('Jonah has watered the roof.')).toBeVisible();
@@ -285,7 +285,7 @@ test('rows that are no messages come ready to draw, and do so once', async () =>
   expect(draw).toHaveBeenCalledOnce();
 });
 
-test('what stands around a message can begin a new group, and leave rows out', async () => {
+test('aroundMessage can begin a new group and hide messages', async () => {
   const bands: Readonly<Record<string, MessageSurroundings>> = {
     'The cellar is wet': { beginsGroup: true, draw: (row) => <section aria-label="The cellar">{row}</section> },
     'Very wet': { draw: () => null },
@@ -302,7 +302,7 @@ test('what stands around a message can begin a new group, and leave rows out', a
   ]);
 });
 
-test('the page around says what can be done to people, and who reads reports', async () => {
+test('UserModerationContext provides the moderation actions and the recipient of reports', async () => {
   const water = vi.fn<() => void>();
   const sendReport = vi.fn<ReportReaders['sendReport']>(async () => {});
   const actions = [{ id: 'water', label: 'Water their plants', icon: Droplet, onSelect: water }];
@@ -333,7 +333,7 @@ test('the page around says what can be done to people, and who reads reports', a
   expect(sendReport).toHaveBeenCalledExactlyOnceWith({ target: { pubkey, eventId }, reason: 'spam', comment: '' });
 });
 
-test('the arrow key leads to the last own message, however far up that is', async () => {
+test('ArrowUp edits the user’s last message, however far up it is', async () => {
   const own = messageBy(ADA, 'Since this mornig', { created_at: FIRST.created_at - 100 });
   const others = Array.from({ length: 60 }, (_, at) =>
     messageBy(at % 2 ? MIRA : JONAH, `Step ${at}`, { created_at: FIRST.created_at + at }),
@@ -357,7 +357,7 @@ test('the arrow key leads to the last own message, however far up that is', asyn
   expect(edits).toEqual(['Since this morning']);
 });
 
-test('nobody reads a person whom they have blocked in the answers of others', async () => {
+test('replies hide the quoted text of a user whom the reader has blocked', async () => {
   await renderMessages(
     <MemoryRouter initialEntries={['/dm']}>
       <MuteListContext value={{ mutedPubkeys: new Set([MIRA]), ready: true, wireReady: true, configReady: true }}>
@@ -379,7 +379,7 @@ test('nobody reads a person whom they have blocked in the answers of others', as
 test.each([
   ['who can write', true],
   ['who can only read', false],
-])('a thread is open to everybody %s, and hides what lies beneath it', async (_, canWrite) => {
+])('a user %s can open a thread, which covers the conversation', async (_, canWrite) => {
   const channel: TavrineRoute = { kind: 'tavrine', communityId: 'c0', channelId: 'e1' };
   const answer = messageBy(JONAH, 'On the shed', { kind: 1111, tags: [['e', FIRST.id]] });
   const ofBlocked = messageBy(LENA, 'Behind the shed', { kind: 1111, tags: [['e', FIRST.id]] });

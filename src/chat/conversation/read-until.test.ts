@@ -15,9 +15,9 @@ const replies = [2, 3, 4, 5, 6].map(at);
 test.each([
   ['nothing', [], [], 0],
   ['the first message', [1], [], 1],
-  ['all, with the last one hidden', [1, 2, 3, 4, 5], [6], 6],
-  ['some, with hidden ones before the next', [1, 2], [3, 4], 4],
-  ['the first message, with every reply hidden', [1], [2, 3, 4, 5, 6], 6],
-])('whoever has seen %s', (_, seen, hidden, until) =>
+  ['all replies except a hidden last one', [1, 2, 3, 4, 5], [6], 6],
+  ['some replies, followed by hidden ones', [1, 2], [3, 4], 4],
+  ['only the first message, with all replies hidden', [1], [2, 3, 4, 5, 6], 6],
+])('readUntil passes hidden replies if the user has seen %s', (_, seen, hidden, until) =>
   expect(readUntil(seen.map(at), replies, ({ created_at }) => !hidden.includes(created_at))).toBe(until),
 );

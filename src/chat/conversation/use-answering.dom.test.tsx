@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useAnswering } from './use-answering.ts';
 
-test('what takes a while to be ready goes to the conversation that it was written in', async () => {
+test('a voice message goes to the conversation where it was recorded, even if another is open', async () => {
   const sendTo = vi.fn<(id: string, text: string) => Promise<void>>().mockResolvedValue(undefined);
   const scrollDown = vi.fn<() => void>();
   let send!: ReturnType<typeof useAnswering>['send'];

@@ -8,11 +8,11 @@ const rows: readonly UnreadRow[] = [
 ];
 
 test.each([
-  ['after the last visit, past what was written on it', 10, true, { id: 'c', isSettled: true }],
-  ['above everything, until older rows come', 5, true, { id: 'a', isSettled: false }],
-  ['above everything when there are no older rows', 5, false, { id: 'a', isSettled: true }],
-  ['nowhere when all is read', 30, true, { id: undefined, isSettled: true }],
+  ['after the last visit, below the user’s own messages', 10, true, { id: 'c', isSettled: true }],
+  ['above the first row until older rows load', 5, true, { id: 'a', isSettled: false }],
+  ['above the first row if there are no older rows', 5, false, { id: 'a', isSettled: true }],
+  ['nowhere if everything is read', 30, true, { id: undefined, isSettled: true }],
   ['nowhere on the first visit', 0, true, { id: undefined, isSettled: true }],
-])('the unread divider stands %s', (_, lastRead, hasOlder, divider) =>
+])('the unread divider is placed %s', (_, lastRead, hasOlder, divider) =>
   expect(findUnreadDivider(rows, lastRead, 'me', hasOlder)).toEqual(divider),
 );

@@ -17,7 +17,7 @@ function stage(): (element: ReactNode) => string {
 const rows = [10, 20].map((createdAt) => ({ id: `m${createdAt}`, createdAt, author: 'ann' }));
 const Room = ({ name }: { readonly name: string }) => useUnreadDividerId(name, rows, 'me') ?? 'none';
 
-test('the unread divider stays where the visit began, and another room has its own', () => {
+test('the unread divider stays in place during a visit, and each room has its own', () => {
   const draw = stage();
   const visit = (name: string, readState: Record<string, number>) => {
     const lastReadNow = (key: string) => readState[key] ?? 0;
@@ -33,7 +33,7 @@ test('the unread divider stays where the visit began, and another room has its o
   expect(visit('a', { a: 20 })).toBe('none');
 });
 
-test('what was written before the visit and comes late begins below the divider, what is written during it does not', () => {
+test('the unread divider moves up to messages that load late, but ignores new ones', () => {
   vi.useFakeTimers({ now: 100_000 });
   const draw = stage();
   const marker = { lastReadNow: () => 10, markRead: () => {} };

@@ -16,9 +16,9 @@ const list: Cover = (page, isAside) => <PaneCoveredContext value={isAside}>{page
 
 test.each([
   ['the settings', settings],
-  ['the channels', list],
+  ['the channel list', list],
   ['a picture', picture],
-])('what comes while %s hide the page is seen when they make way', (_, cover) => {
+])('a message that arrives while the page is covered by %s counts as seen once it is uncovered', (_, cover) => {
   const seen: string[] = [];
   function Page({ newest }: { readonly newest: string }): null {
     useWhenSeen(newest, () => seen.push(newest));

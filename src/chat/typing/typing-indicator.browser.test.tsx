@@ -9,7 +9,7 @@ test.each([
   ['nobody', [], [], ''],
   ['four, one of them muted', everybody.slice(0, 4), [MIRA], 'Ada Jonah Lena'],
   ['five', everybody, [], 'Ada Mira Jonah +2'],
-])('%s typing', async (_, pubkeys, muted, shown) => {
+])('TypingIndicator with %s typing', async (_, pubkeys, muted, shown) => {
   const mutes = { mutedPubkeys: new Set<string>(muted), ready: true, wireReady: true, configReady: true };
   const { screen } = await renderMessages(
     <MuteListContext value={mutes}>

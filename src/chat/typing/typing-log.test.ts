@@ -5,7 +5,7 @@ import type { TypingSignal } from './typing-rules.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('forgets the names that were heard longest ago, but nobody who goes on typing', () => {
+test('TypingLog keeps the 64 users with the latest signals', () => {
   let typing: readonly TypingSignal[] = [];
   const log = new TypingLog((signals) => (typing = signals));
   for (let date = 0; date < 1_000; date++) {

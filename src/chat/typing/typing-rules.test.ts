@@ -6,7 +6,7 @@ test.each([
   ['', 'insertText', false],
   ['/me', 'insertText', false],
   ['hell', 'deleteContentBackward', false],
-])('typing %j by %s tells the others: %s', (text, inputType, signals) =>
+])('shouldSignalTyping(%j, %s) returns %s', (text, inputType, signals) =>
   expect(shouldSignalTyping(text, inputType)).toBe(signals),
 );
 
@@ -16,14 +16,14 @@ const bo = { pubkey: 'bo', date: 10_500 };
 test.each([
   [10, ['bo']],
   [9, ['ana', 'bo']],
-])('whoever has written something at %d s since they began has stopped typing', (created_at, typing) =>
+])('activeTypers drops a user only if their message came after the signal: %d s', (created_at, typing) =>
   expect(activeTypers([ana, bo], [{ pubkey: 'ana', created_at }])).toEqual(typing),
 );
 
 test.each([
   ['just before the signal', 10_500, true],
-  ['long before it', 12_000, false],
-])('a message of one’s own, written %s, lets the next letter signal: %s', (_, signalMs, does) =>
+  ['long before the signal', 12_000, false],
+])('hasSentSince for a message sent %s returns %s', (_, signalMs, does) =>
   expect(
     hasSentSince(
       signalMs,
@@ -36,7 +36,7 @@ test.each([
   ).toBe(does),
 );
 
-test('an unchanged list of people stays the same', () => {
+test('keepTypersIdentity returns the same array if no signal has changed', () => {
   const before = [ana, bo];
   expect(keepTypersIdentity(before, [{ ...ana }, { ...bo }])).toBe(before);
   const later = [ana, { ...bo, date: 11_000 }];

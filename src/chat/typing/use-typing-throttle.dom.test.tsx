@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { useTypingThrottle } from './use-typing-throttle.ts';
 
-test('typing signals once in a while in each place, and at once in the next one', () => {
+test('useTypingThrottle allows one signal per interval in each channel', () => {
   let maySignal = (): boolean => false;
   const View = ({ place }: { place: string }) => {
     maySignal = useTypingThrottle([], 'ana', place);

@@ -46,7 +46,7 @@ function CommunityScreen({ communityId, onDraw }: CommunityScreenProps): null {
   return null;
 }
 
-test('a change keeps what others have changed while the device was away, and waits for no dead relay', async () => {
+test('a change keeps other members’ changes that the device had missed, despite a silent relay', async () => {
   const device = await openSignedInDevice();
   const { owner } = device;
   const { id, idHex, relays } = device.community;
@@ -82,7 +82,7 @@ test('a change keeps what others have changed while the device was away, and wai
   expect(roster.grants.find(({ member }) => member === ana)?.roleIds).toEqual(roleIds);
 });
 
-test('many changes in a row ask the relays once, and wait for no dead one', async () => {
+test('catchUp asks the relays once for several changes in a row, even if one is silent', async () => {
   const device = await openSignedInDevice();
   const { community, pool } = device.access();
   device.relays[1].script({ silent: true });
@@ -93,7 +93,7 @@ test('many changes in a row ask the relays once, and wait for no dead one', asyn
   expect([length > 0, ask.mock.calls.length]).toEqual([true, length]);
 });
 
-test('others’ changes are fetched again after a failed attempt, even from slow relays', async () => {
+test('catchUp fetches again after a failed attempt, even from slow relays', async () => {
   const device = await openSignedInDevice();
   const access = device.access();
   const { id, relays } = access.community;

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.close());
 
-test('the owner ends the community for everyone, and what belongs to it goes after that', async () => {
+test('only the owner can dissolve a community, and its links are retired only afterwards', async () => {
   const access = device.access();
   const { idHex: communityId, owner, relays } = access.community;
   await expect(dissolveCommunity(device.access(userOf(newMember())))).rejects.toThrow('Only the owner');
@@ -41,7 +41,7 @@ test('the owner ends the community for everyone, and what belongs to it goes aft
   await expect(createChannel(access, { name: 'late' })).rejects.toThrow('has been dissolved');
 });
 
-test('who has relays delete the end of a community does not bring newcomers into it for long', async () => {
+test('deleted dissolve markers are restored, with a longer delay each time', async () => {
   const { community, ...access } = device.access();
   const { idHex, owner } = community;
   await dissolveCommunity({ ...access, community });

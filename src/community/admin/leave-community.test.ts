@@ -77,7 +77,7 @@ const joinedHere = async () => liveCommunityEntries((await readDeviceCopy(member
 test.each([
   ['', 0],
   [' that a device with a faster clock has joined', 3_600_000],
-])('a community%s is left everywhere, and the others are told', async (_, aheadMs) => {
+])('a community%s is left on all devices, and the leave is published', async (_, aheadMs) => {
   const { added_at: joinedAt } = await join(nowMs() + aheadMs);
   await leaveCommunity(access, town.community, joinedAt);
   expect(await joinedHere()).toBe(0);
@@ -89,7 +89,7 @@ test.each([
   });
 });
 
-test('without a network it is left at once, and the others hear of it later', async () => {
+test('leaving a community works offline, and the leave is published later', async () => {
   const { added_at: joinedAt } = await join();
   relay.script({ down: true });
   await leaveCommunity(access, town.community, joinedAt);
@@ -97,7 +97,7 @@ test('without a network it is left at once, and the others hear of it later', as
   expect((await listOutbox()).map(({ event }) => event.pubkey)).toEqual([currentGuestbookStreamKey(town.community).pk]);
 });
 
-test('a signer that never answers keeps nobody in, nor does a join that is still pending', async () => {
+test('leaving does not wait for a silent signer, and removes a pending join', async () => {
   await addPendingJoin(member.pubkey, entryFromInviteBundle(town.bundle));
   vi.spyOn(signer, 'signEvent').mockReturnValue(new Promise(() => {}));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -108,7 +108,7 @@ test('a signer that never answers keeps nobody in, nor does a join that is still
   expect(getPendingJoin(member.pubkey, town.community.idHex)).toBeUndefined();
 });
 
-test('a message that could not be sent goes with its community, and what was taken back there is still taken back', async () => {
+test('leaving drops the community’s unsent messages, but keeps its unsent deletions', async () => {
   await join();
   const { idHex: communityIdHex, relays } = town.community;
   const channel = new ChannelFixture();

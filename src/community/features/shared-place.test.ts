@@ -13,15 +13,15 @@ const denied = (deny: bigint): Roster => ({
 });
 
 test.each<[string, Partial<CommunityChannel>, Roster, boolean, boolean]>([
-  ['a channel', {}, roster, true, true],
-  ['a call', { view: 'voice' }, roster, true, false],
+  ['a text channel', {}, roster, true, true],
+  ['a voice channel', { view: 'voice' }, roster, true, false],
   ['a private channel', { isPrivate: true }, roster, false, false],
-  ['a channel that becomes private', { publicUntil: 1 }, roster, false, true],
-  ['a channel that somebody may not read', {}, denied(P.READ_MESSAGE_HISTORY), false, false],
-  ['a call that somebody may not join', { view: 'voice' }, denied(P.CONNECT), false, false],
-  ['a channel where somebody may not call', {}, denied(P.CONNECT), true, true],
+  ['a channel that is becoming private', { publicUntil: 1 }, roster, false, true],
+  ['a channel whose history a member cannot read', {}, denied(P.READ_MESSAGE_HISTORY), false, false],
+  ['a voice channel that a member cannot join', { view: 'voice' }, denied(P.CONNECT), false, false],
+  ['a text channel where a member cannot join calls', {}, denied(P.CONNECT), true, true],
   ['a community without ranked roles', {}, { roles: [], grants: [] }, true, true],
-])('%s: whether statistics count it, and topics lead there', (_, change, roles, isCounted, isShared) => {
+])('isPublicChannel and judgePlaces for %s', (_, change, roles, isCounted, isShared) => {
   const channel = { idHex, isPrivate: false, ...change } as CommunityChannel;
   expect(isPublicChannel(channel, roles)).toBe(isCounted);
   const control = controlStateWith({ ownerHex: '0'.repeat(64) as Pubkey, roster: roles });

@@ -95,7 +95,7 @@ async function open({ calls, channels, stage }: Filling) {
 
 const partOf = <Props extends object>(Part: (props: Props) => ReactNode) => lazyPart('page', async () => Part);
 
-test('a kind of channel brings its own view; without one it is a chat', async () => {
+test('a voice channel renders its own view, and other channels a chat', async () => {
   const Lounge = ({ header }: ChannelViewProps) => <main>{header}Take a seat</main>;
   const screen = await open({ channels: { views: { voice: partOf(Lounge) } } });
   await expect.element(screen.getByRole('textbox', { name: 'Message #antennas' })).toBeVisible();
@@ -103,7 +103,7 @@ test('a kind of channel brings its own view; without one it is a chat', async ()
   await expect.element(screen.getByText('Take a seat')).toBeVisible();
 });
 
-test('a row shows who is in its call, and draws for no other', async () => {
+test('a channel row shows who is in its call, and a change re-renders only that row', async () => {
   const inCall = new Map<CommunityChannel, readonly Pubkey[]>();
   const changes = new Listeners<[CommunityChannel]>();
   const drawn: string[] = [];
@@ -130,7 +130,7 @@ test('a row shows who is in its call, and draws for no other', async () => {
   expect(join).toHaveBeenCalledExactlyOnceWith(community, LOUNGE);
 });
 
-test('a call has a button in the header, its stage above the messages and its bar in the column', async () => {
+test('a call has a button in the header, a stage in its channel and a bar in the column', async () => {
   const draw = (text: string) => (place: HTMLElement) => {
     place.textContent = text;
     return () => place.replaceChildren();

@@ -85,7 +85,7 @@ beforeEach(() => {
   localStorage.setItem('page-test', JSON.stringify({ topicSubscriptions }));
 });
 
-test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
+test('a pane loads when the pointer hovers over its link, and only existing panes have links', async () => {
   // Another test may have left the pointer where the link will be.
   await userEvent.unhover(document.body);
   const screen = await open();
@@ -100,7 +100,7 @@ test('panes are loaded when the pointer comes to their link, and only those that
   await expect.element(screen.getByText('topics of Ostrel')).toBeVisible();
 });
 
-test('the column leads to every channel, and says where the reader is and what is new', async () => {
+test('the column links to every channel, and marks the current channel and unread mentions', async () => {
   const screen = await open(unreadOf('antennas'));
   await expect.element(screen.getByRole('link', { name: 'Chat' })).toHaveAttribute('aria-current', 'page');
   const antennas = screen.getByRole('group', { name: 'Rooftop' }).getByRole('link', { name: 'antennas' });
@@ -110,7 +110,7 @@ test('the column leads to every channel, and says where the reader is and what i
   await expect.element(screen.getByRole('link', { name: 'Chat' })).not.toHaveAttribute('aria-current');
 });
 
-test('on a phone the open chat lies aside while the column shows, and says what is new there', async () => {
+test('on a phone, the current channel is marked as unread while the column covers it', async () => {
   const [width, height] = [innerWidth, innerHeight];
   onTestFinished(() => page.viewport(width, height));
   await page.viewport(390, 844);
@@ -121,7 +121,7 @@ test('on a phone the open chat lies aside while the column shows, and says what 
   await expect.element(mark).not.toBeVisible();
 });
 
-test('a folded category keeps what matters in sight, also at the next visit', async () => {
+test('a folded category still shows unread channels, and stays folded at the next visit', async () => {
   const unread = unreadOf('antennas');
   const first = await open(unread);
   await first.getByRole('button', { name: 'Rooftop' }).click();
@@ -133,14 +133,14 @@ test('a folded category keeps what matters in sight, also at the next visit', as
   await expect.element(second.getByRole('link', { name: 'antennas' })).not.toBeInTheDocument();
 });
 
-test('a channel is marked as read from its menu', async () => {
+test('a channel can be marked as read from its menu', async () => {
   const screen = await open(unreadOf('antennas'));
   await screen.getByRole('link', { name: 'antennas' }).click({ button: 'right' });
   await screen.getByRole('menuitem', { name: 'Mark as read' }).click();
   expect(markRead).toHaveBeenCalledWith('antennas', 7);
 });
 
-test("a muted channel doesn't say what is new, and none of a muted community can be heard alone", async () => {
+test('a muted channel is not marked as unread, and cannot be unmuted in a muted community', async () => {
   const screen = await open(unreadOf('pass-times'));
   const row = screen.getByRole('link', { name: 'pass-times' });
   const choose = async (name: string) => {

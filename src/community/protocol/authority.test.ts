@@ -11,7 +11,7 @@ const [hash, otherHash] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2
 const entityId = grantEntityId(communityId, parseHex32(member));
 const citation = { entityId, version: 3n, editionHash: hash };
 
-test('a citation comes back from its tag, and a malformed one is none', () => {
+test('parseAuthorityTag reads what authorityTag wrote, and returns undefined for a malformed tag', () => {
   const tag = authorityTag(citation);
   expect(parseAuthorityTag([['vac', 'x'], tag.map((value, i) => (i === 0 ? value : value.toUpperCase()))])).toEqual(
     citation,
@@ -22,14 +22,14 @@ test('a citation comes back from its tag, and a malformed one is none', () => {
 });
 
 test.each([
-  ['the owner, without citation', owner, undefined, 3n, true],
-  ['a member without citation', member, undefined, 3n, false],
-  ['the known version', member, citation, 3n, true],
-  ['another edition of that version', member, { ...citation, editionHash: otherHash }, 3n, false],
-  ['a version that has a successor', member, { ...citation, editionHash: otherHash }, 4n, true],
-  ['a version nobody has seen', member, citation, 2n, false],
-  ["somebody else's grant", other, citation, 3n, false],
-])('citesCurrentGrant: %s', (_, author, authority, version, current) => {
+  ['accepts the owner without a citation', owner, undefined, 3n, true],
+  ['rejects a member without a citation', member, undefined, 3n, false],
+  ['accepts the known version', member, citation, 3n, true],
+  ['rejects another edition of the known version', member, { ...citation, editionHash: otherHash }, 3n, false],
+  ['accepts a version that has a successor', member, { ...citation, editionHash: otherHash }, 4n, true],
+  ['rejects a version that the device has not received', member, citation, 2n, false],
+  ['rejects a citation of another member’s grant', other, citation, 3n, false],
+])('citesCurrentGrant %s', (_, author, authority, version, current) => {
   const heads = new Map([[bytesToHex(entityId), { version, hash }]]);
   expect(citesCurrentGrant({ heads, ownerHex: owner }, communityId, author, authority)).toBe(current);
 });

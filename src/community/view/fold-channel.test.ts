@@ -45,8 +45,8 @@ const rush = Array.from({ length: 600 }, (_, index) =>
 test.each([
   ['all', rush, []],
   ['the newest', rush.slice(-100), rush.slice(0, -100)],
-  ['some, in another order,', rush.slice(200, 350).toReversed(), rush.toReversed()],
-])('where %s of them are loaded, the same messages are shown', (_, rows, nearby) => {
+  ['some unordered', rush.slice(200, 350).toReversed(), rush.toReversed()],
+])('a busy conversation is shown completely if %s messages are loaded', (_, rows, nearby) => {
   const { messages, quarantined } = fold(rows, { nearby });
   expect(messages.map(({ rumorId }) => rumorId).toSorted()).toEqual(rows.map(({ rumorId }) => rumorId).toSorted());
   expect(quarantined).toEqual(new Set());
@@ -57,7 +57,7 @@ const WORDS =
     ' ',
   );
 
-test('of a flood that is longer than what devices read around a screen, all show the same', () => {
+test('a long flood is judged the same way by devices that have loaded different parts of it', () => {
   const flood = Array.from({ length: 3_500 }, (_, index) =>
     rowOf(`flood ${index}`, `new ${index % 5}`, {
       content: [0, 2, 4, 6, 8]
@@ -79,7 +79,7 @@ test('of a flood that is longer than what devices read around a screen, all show
   expect(verdicts[1]).toEqual(verdicts[0]);
 });
 
-test('spam is noted once all that tells it is known, and never of staff or the viewer', () => {
+test('spam is reported only with complete data, and never by staff or the viewer', () => {
   const rows = ['ann', 'owner', 'me'].flatMap((author) =>
     Array.from({ length: 8 }, (_, index) => rowOf(`${author} ${index}`, author, { content: `Buy ${author} gold` })),
   );
@@ -89,12 +89,12 @@ test('spam is noted once all that tells it is known, and never of staff or the v
   expect(fold(rows, { guestbook, nearby: undefined }).spam).toBeUndefined();
 });
 
-test('a paused community folds away what members write, and remembers none of it as spam', () => {
+test('a paused community folds new messages, and does not report them as spam', () => {
   const { paused, quarantined, spam } = fold([rowOf('hi', 'ann')], { guestbook, pauseSince: 1 });
   expect([[...paused], [...quarantined], spam]).toEqual([[idOf('hi')], [idOf('hi')], new Set()]);
 });
 
-test('what the viewer is deleting is gone at once', () => {
+test('a message that the viewer is deleting disappears immediately', () => {
   expect(fold([rowOf('hi', 'me')], { hidden: [idOf('hi')] }).messages).toEqual([]);
 });
 
@@ -102,4 +102,6 @@ test.each([
   ['a message dated ahead', rowOf('later', 'ann', { ms: NOW_MS + 60_000 }), NOW_MS + 55_000],
   ['a message that disappears', rowOf('x', 'ann', { tags: [['expiration', `${NOW_MS / 1000 + 9}`]] }), NOW_MS + 9_000],
   ['nothing', rowOf('hi', 'ann'), undefined],
-])('looks different by itself for %s', (_, row, nextChangeMs) => expect(fold([row]).nextChangeMs).toBe(nextChangeMs));
+])('foldChannel returns the time of the next change for %s', (_, row, nextChangeMs) =>
+  expect(fold([row]).nextChangeMs).toBe(nextChangeMs),
+);

@@ -35,7 +35,7 @@ interface Said {
   readonly tags?: string[][];
 }
 
-test('whoever was locked out is no member, raises no marks and hides nothing, however much they write', async () => {
+test('an excluded user is not a member, causes no unread marks and displaces no messages', async () => {
   const [owner, guest, puppet] = [newMember(), newMember(), newMember()];
   const relay = await openScreenRelay({ login: 'streams' });
   const { community: founded, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
@@ -156,7 +156,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   offline.device.close();
 });
 
-test('nobody joins or renames anybody under old keys while a device is still looking for new ones', async () => {
+test('joins and nicknames under old keys are ignored while the device checks for new keys', async () => {
   const [owner, guest, puppet] = [newMember(), newMember(), newMember()];
   const relay = await openScreenRelay({ login: 'streams' });
   const { community, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);

@@ -84,7 +84,7 @@ const under = (
   epoch,
 });
 
-test('whoever was locked out says nothing more under the old keys, whatever the name and the date', () => {
+test('messages by excluded users under old keys are folded, whatever their author name and date', () => {
   const poll = under(0n, END_SECS - 90, 'a poll', 'ann', { kind: 1068 });
   const vote = { on: 'a poll', kind: 1018, tags: [['response', 'yes']] };
   const { calendarEvents, messages, pollVotes, reactions, ruled } = assembleChatRows(
@@ -119,7 +119,7 @@ test('whoever was locked out says nothing more under the old keys, whatever the 
   expect([reactions.size, calendarEvents]).toEqual([0, []]);
 });
 
-test('an answer stands for what was answered, and for nothing else of a stranger', () => {
+test('a member’s reply unfolds only the message of a stranger that it answers', () => {
   const [answered, before] = [
     {
       tags: [
@@ -151,7 +151,7 @@ test('an answer stands for what was answered, and for nothing else of a stranger
   expect(pollVotes.size).toBe(0);
 });
 
-test('a list of found messages has those of strangers whom somebody known has answered', async () => {
+test('loadFound unfolds messages by strangers only if a member has answered them', async () => {
   const tags = [
     ['channel', general],
     ['epoch', '0'],
@@ -175,7 +175,7 @@ test('a list of found messages has those of strangers whom somebody known has an
   ]);
 });
 
-test('what people wrote who are being looked up is neither shown nor collapsed, unless that takes long', () => {
+test('messages by an author who is being looked up are hidden, and folded if that takes long', () => {
   const unread = { get: () => undefined, has: (author: Pubkey) => author === keyOf('ann'), isOpen: () => true };
   const rows = ['ann', 'left'].map((name, at) => under(0n, END_SECS - 80 + at, `by ${name}`, name));
   const foldWhile = (isAwaited: boolean, isLookupLong = false) => {
@@ -191,7 +191,7 @@ test('what people wrote who are being looked up is neither shown nor collapsed, 
   expect(foldWhile(false, true)).toEqual([['by ann', 'by left'], 0, 1]);
 });
 
-test('what strangers copy is no spam for that', () => {
+test('a member’s message is not spam because strangers copy it', () => {
   const content = 'We meet at eight by the old crane and bring the long ladder';
   const copies = Array.from({ length: 20 }, (_, at) =>
     under(0n, END_SECS - 80 + at, `copy ${at}`, `puppet ${at}`, { content }),
@@ -205,7 +205,7 @@ test('what strangers copy is no spam for that', () => {
   }
 });
 
-test('strangers displace nothing that members have written from a search', async () => {
+test('messages by strangers do not displace members’ messages from search results', async () => {
   await storeRumors(community.idHex, guestbook as OpenedRumorRow[], 'guestbook');
   const tags = [
     ['channel', general],
@@ -223,7 +223,7 @@ test('strangers displace nothing that members have written from a search', async
   expect(found.flat().map(({ content }) => content)).toEqual(['soup 0', 'soup 2']);
 });
 
-test('what only contains the word "everyone" displaces no mention', async () => {
+test('messages that only contain the word "everyone" displace no mentions', async () => {
   const tags = [
     ['channel', general],
     ['epoch', '0'],
@@ -237,7 +237,7 @@ test('what only contains the word "everyone" displaces no mention', async () => 
   expect(found.map(({ content }) => content)).toContain('Hey @everyone');
 });
 
-test('a search looks nobody up in former guestbooks who has written nothing that it finds', async () => {
+test('a search looks up only authors of messages that it finds', async () => {
   const twice = withNewRoot(community, { epoch: 2n, key: randomKey32(), refounder: keyOf('owner') }, END_SECS + 9);
   const [live = ''] = heldGuestbookStreamKeys(twice).map(({ pk }) => pk);
   const [members] = buildSnapshotRumors(keyOf('owner'), [keyOf('owner')], 'ab'.repeat(32), (END_SECS + 9) * 1_000);
@@ -253,14 +253,9 @@ test('a search looks nobody up in former guestbooks who has written nothing that
 });
 
 test.each([
-  ['is folded when it is dated later than their last key', new Set<Pubkey>(), ['in time'], ['later']],
-  [
-    'is that of strangers when the founder is banned, who could go on adding names',
-    new Set([keyOf('mod')]),
-    [],
-    ['in time'],
-  ],
-])('what people write whom only an old list names %s', (_, banned, shown, folded) => {
+  ['is folded if it is dated after the author’s last key', new Set<Pubkey>(), ['in time'], ['later']],
+  ['counts as a stranger’s if the founder who wrote the list is banned', new Set([keyOf('mod')]), [], ['in time']],
+])('a message by an author whom only an old member list names %s', (_, banned, shown, folded) => {
   const refounded = withNewRoot(community, { epoch: 2n, key: randomKey32(), refounder: keyOf('owner') }, END_SECS + 9);
   const twice = {
     ...refounded,
@@ -287,7 +282,7 @@ test.each([
   expect([textsWhere(false), textsWhere(true)]).toEqual([shown, folded]);
 });
 
-test('the date of an announcement hides nothing that members wrote, and shows nothing twice', () => {
+test('members’ messages dated after a change of keys are shown, and resent ones only once', () => {
   const rows = [
     under(0n, END_SECS + 100, 'after the date', 'ann'),
     under(0n, END_SECS + 200, 'sent again', 'ann'),
@@ -300,7 +295,7 @@ test('the date of an announcement hides nothing that members wrote, and shows no
   expect(quarantined.size).toBe(0);
 });
 
-test('the same goes for the key of a private channel, among those who may see it', () => {
+test('replaced keys of a private channel follow the same rules, for members who may view it', () => {
   const [id, key] = [randomKey32(), randomKey32()];
   const room = { id, key, epoch: 2n, name: 'room', priors: [{ key, epoch: 1n, retiredAt: END_SECS }] };
   const roleId = 'cd'.repeat(32);
@@ -325,7 +320,7 @@ test('the same goes for the key of a private channel, among those who may see it
   expect(new Set(shown.map(({ content }) => content))).toEqual(new Set(['ann before', 'new before', 'ann after']));
 });
 
-test('lists with a limit leave out banned members, whom the member lists still name', () => {
+test('oldKeyRulesOf leaves out banned members who are still on the member list', () => {
   const control = controlStateWith({ ownerHex: keyOf('owner'), banned: new Set([keyOf('ann')]) });
   const rows = ['owner', 'ann', 'puppet'].map((name) => ({
     ...under(0n, END_SECS - 9, `by ${name}`, name),
@@ -335,7 +330,7 @@ test('lists with a limit leave out banned members, whom the member lists still n
   expect(rows.filter(counts).map(({ content }) => content)).toEqual(['by owner']);
 });
 
-test('a puppet is no member, and adds no dialogs, topics or definitions', () => {
+test('an excluded user with old keys is not a member, and adds no app data', () => {
   const postedMs = new Map([[keyOf('puppet'), END_SECS * 1_000 + 999]]);
   const members = currentMembers(coalesced, postedMs, new Set(), undefined, refound);
   expect(members).toEqual(new Set(['owner', 'ann', 'new'].map(keyOf)));

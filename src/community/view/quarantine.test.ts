@@ -7,19 +7,19 @@ const NOW = 100 * DAY_MS;
 const found = (id: string, ms: number) => [[id as EventId, ms]] as const;
 const full = Object.fromEntries(Array.from({ length: 1_000 }, (_, index) => [`m${index}`, NOW - index]));
 
-test('the quarantine keeps the newest of the last thirty days', () => {
+test('addToQuarantine keeps the newest 1,000 messages of the last thirty days', () => {
   expect(addToQuarantine({ old: NOW - 31 * DAY_MS }, found('new', NOW), NOW)).toEqual({ new: NOW });
   const next = addToQuarantine(full, found('new', NOW), NOW);
   expect([Object.keys(next ?? {}).length, next?.['new'], next?.['m999']]).toEqual([1_000, NOW, undefined]);
 });
 
-test('what was taken for spam while little of it was there is let go', () =>
+test('addToQuarantine removes a message that is no longer spam', () =>
   expect(addToQuarantine({ a: NOW, b: NOW }, [['a' as EventId, undefined]], NOW)).toEqual({ b: NOW }));
 
 test.each([
   ['a message that is too old', {}, found('old', NOW - 31 * DAY_MS)],
-  ['one older than a full thousand', full, found('older', NOW - 2_000)],
-  ['one that is there', { m: NOW }, found('m', NOW)],
-])('%s changes nothing, or it would be written for ever', (_, quarantine, messages) =>
+  ['a message older than a full list of 1,000', full, found('older', NOW - 2_000)],
+  ['a message that is already listed', { m: NOW }, found('m', NOW)],
+])('addToQuarantine returns undefined for %s', (_, quarantine, messages) =>
   expect(addToQuarantine(quarantine, messages, NOW)).toBeUndefined(),
 );

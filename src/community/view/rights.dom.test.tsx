@@ -100,7 +100,7 @@ const CASES: Readonly<Record<string, Case>> = {
 const NAMES = Object.keys(CASES);
 const channelOf = (name: string) => idOf(name) as string as ChannelId;
 
-test('a message counts alike on the page, in lists, marks, notifications and exports, and when it is restored', async () => {
+test('a message counts the same on the page, in lists, badges, notifications, exports and restores', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   const [me, owner] = [newMember(), keyOf('owner')];
   const { community } = freshCommunity('Harbour', owner, []);

@@ -10,12 +10,12 @@ const parts = () => ({
 });
 
 test.each([
-  ['a message', { messages: [hello, { rumorId: 'b', tags: [] }] }],
+  ['a new message', { messages: [hello, { rumorId: 'b', tags: [] }] }],
   ['an edited message', { messages: [{ ...hello, tags: [['edited', '1']] }] }],
   ['spam', { quarantined: new Set(['b']) }],
-  ['another reactor', { reactions: new Map([['a', new Map([['+', { reactors: new Map([['ben', '2']]) }]])]]) }],
-  ['a time', { nextChangeMs: 5 }],
-])('with %s all other parts stay the same objects', (_, change) => {
+  ['a changed reaction', { reactions: new Map([['a', new Map([['+', { reactors: new Map([['ben', '2']]) }]])]]) }],
+  ['a changed time', { nextChangeMs: 5 }],
+])('shareParts keeps the identity of all other parts with %s', (_, change) => {
   const last = parts();
   const next = { ...parts(), ...change };
   const shared = shareParts<object>(last, next);

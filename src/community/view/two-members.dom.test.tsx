@@ -73,7 +73,7 @@ const pictureOf = (device: MemberDevice) => {
 
 const SOON = { interval: 20 };
 
-test('members see the same, whoever did what, and so does a device that comes later', async () => {
+test('all members, also on a new device, see the same messages, reactions, replies and votes', async () => {
   const alice = await startDevice('alice', { member: owner });
   const bob = await startDevice('bob', { member: guest });
   const ofAlice = () => alice.screen.channel.transport;
@@ -126,7 +126,7 @@ test('members see the same, whoever did what, and so does a device that comes la
   await vi.waitFor(() => expect(pictureOf(tablet)).toEqual(pictureOf(alice)));
 });
 
-test('who writes first in a new community is a stranger all the same, whose pictures wait', async () => {
+test('the first author in a new community does not count as established', async () => {
   const alice = await startDevice('founder', { member: owner });
   const { getChannelSightings } = await import('#src/community/sync/store/sightings/sightings.ts');
   const { isEstablishedAuthor } = await import('#src/community/sync/store/sightings/fold-sightings.ts');
@@ -138,7 +138,7 @@ test('who writes first in a new community is a stranger all the same, whose pict
   expect(isEstablishedAuthor(getChannelSightings(community.idHex)!, guest.pubkey, Date.now())).toBe(false);
 });
 
-test('what a device has not loaded counts as well when it looks for spam', async () => {
+test('spam detection includes stored messages that are not loaded', async () => {
   const people = Array.from({ length: 3 }, newMember);
   const startMs = Date.now() - 10_000;
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -161,7 +161,7 @@ test('what a device has not loaded counts as well when it looks for spam', async
   });
 });
 
-test('an event that was changed does not come back as it was when it is deleted', async () => {
+test('a deleted event does not reappear in an earlier edition', async () => {
   const alice = await startDevice('planner', { member: owner });
   const bob = await startDevice('visitor', { member: guest });
   const party = { identifier: 'party', kind: 31923, start: '1700000000' } as const;
@@ -179,7 +179,7 @@ test('an event that was changed does not come back as it was when it is deleted'
   }
 });
 
-test('an event far above the loaded messages keeps its answers, and goes with all its editions', async () => {
+test('an event older than the loaded messages keeps its RSVPs, and is deleted with all its editions', async () => {
   const patient = { interval: 20, timeout: 5_000 };
   const party = { identifier: 'party', kind: 31923, start: '1700000000' } as const;
   const first = await startDevice('desk of the host', { member: owner });
@@ -225,7 +225,7 @@ test('an event far above the loaded messages keeps its answers, and goes with al
   await vi.waitFor(() => expect(titlesFor(again)).toEqual([]), patient);
 });
 
-test('what is unread is still so after a reload without a network, until it is read', async () => {
+test('unread marks survive a reload while offline, until the messages are read', async () => {
   const marks: Record<string, number> = {};
   const alice = await startDevice('skipper', { member: owner });
   const bob = await startDevice('sailor', { member: guest, marks });
@@ -259,7 +259,7 @@ test('what is unread is still so after a reload without a network, until it is r
   expect(messagesOf(later)).toBe(messages);
 });
 
-test('the list of all messages follows what is said, changed and taken back', async () => {
+test('the feed follows new, edited and deleted messages', async () => {
   const alice = await startDevice('alice', { member: owner });
   const bob = await startDevice('bob', { member: guest });
   const feedOfBob = () => bob.screen.feed.messages.map(({ content }) => content);

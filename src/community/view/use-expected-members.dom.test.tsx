@@ -27,7 +27,7 @@ import { rulesOfChannel } from './rules-of-channel.ts';
 import { useChannelRules, useGuestbookRules } from './use-channel-rules.ts';
 import { useExpectedMembers } from './use-expected-members.ts';
 
-test('before the member list is loaded, old messages are shown only by people whom the device has shown before', async () => {
+test('before the member list is loaded, old messages are shown only by authors seen on this device', async () => {
   const [owner, ann, stranger] = [newMember(), newMember(), newMember()];
   const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
   const community = withNewRoot(freshCommunity('Harbour', owner.pubkey, []).community, root, nowSeconds());
@@ -50,7 +50,7 @@ test('before the member list is loaded, old messages are shown only by people wh
   act(() => screen.unmount());
 });
 
-test('while the member list of new keys is missing, messages by strangers are shown no more than before', async () => {
+test('while the member list of new keys is missing, no additional messages by strangers are shown', async () => {
   const [owner, ann, stranger] = [newMember(), newMember(), newMember()];
   signIn(owner);
   markBootSettled();

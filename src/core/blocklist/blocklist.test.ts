@@ -36,7 +36,7 @@ async function receive(...events: NostrEvent[]) {
   await blocklist.refreshBlocklist(pool, { force: true });
 }
 
-test('the newest entry holds, of two from one second the one with the lower id', async () => {
+test('the newest entry applies, and of two with the same time the one with the lower id', async () => {
   await receive(entry('user', 'blocked', 10), entry('community', 'blocked', 10));
   expect([blocklist.isUserBlocked(ANA), blocklist.isCommunityBlocked(COMMUNITY.toUpperCase())]).toEqual([true, true]);
   expect(blocklist.isUserBlocked(ANA.toUpperCase())).toBe(false);
@@ -52,15 +52,15 @@ test('the newest entry holds, of two from one second the one with the lower id',
 test.each<[string, () => NostrEvent]>([
   ['of another version', () => entry('user', 'blocked', 10, { v: '2' })],
   ['with an unknown scope', () => entry('user', 'blocked', 10, { scope: 'relay' })],
-  ['with a cut hash', () => entry('user', 'blocked', 10, { d: blocklistHash(ANA, 'user').slice(1) })],
-  ['by someone else', () => finalizeEvent({ ...entry('user', 'blocked', 10) }, generateSecretKey())],
-  ['with a false signature', () => ({ ...structuredClone(entry('user', 'blocked', 10)), sig: '0'.repeat(128) })],
-])('an entry %s blocks nobody', async (_, forge) => {
+  ['with a truncated hash', () => entry('user', 'blocked', 10, { d: blocklistHash(ANA, 'user').slice(1) })],
+  ['by another author', () => finalizeEvent({ ...entry('user', 'blocked', 10) }, generateSecretKey())],
+  ['with an invalid signature', () => ({ ...structuredClone(entry('user', 'blocked', 10)), sig: '0'.repeat(128) })],
+])('an entry %s does not block the user', async (_, forge) => {
   await receive(forge());
   expect(blocklist.isUserBlocked(ANA)).toBe(false);
 });
 
-test('the list is asked for every ten minutes and outlives the page', async () => {
+test('refreshBlocklist requests the list every ten minutes, and stores it for the next visit', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   query.mockRejectedValueOnce(new Error('offline'));
   await blocklist.refreshBlocklist(pool);
@@ -78,7 +78,7 @@ test('the list is asked for every ten minutes and outlives the page', async () =
   expect(blocklist.isUserBlocked(ANA)).toBe(true);
 });
 
-test('a person is looked up once in ten minutes, again at once after a failure', async () => {
+test('checkUserBlocklist requests a user once in ten minutes, and retries after a failure', async () => {
   query.mockRejectedValueOnce(new Error('offline')).mockResolvedValue([]);
   for (let n = 0; n < 3; n++) await blocklist.checkUserBlocklist(pool, ANA);
   expect(query).toHaveBeenCalledTimes(2);
@@ -88,7 +88,7 @@ test('a person is looked up once in ten minutes, again at once after a failure',
   );
 });
 
-test('the first sight of a blocked person is told, again after a later block', async () => {
+test('onBlockedUserSeen reports a blocked user once, and again after a later block', async () => {
   const seen: string[] = [];
   blocklist.onBlockedUserSeen((pubkey) => seen.push(pubkey));
   for (const [status, createdAt] of [
@@ -105,7 +105,7 @@ test('the first sight of a blocked person is told, again after a later block', a
   expect(blocklist.blockedUsersSeen()).toEqual([ANA]);
 });
 
-test('without operator keys nothing is asked for and nobody blocked', async () => {
+test('without operator keys, no blocklist is requested', async () => {
   vi.stubGlobal('ENV', { BLOCKLIST_AUTHORS: '' });
   await blocklist.refreshBlocklist(pool, { force: true });
   await blocklist.checkUserBlocklist(pool, ANA);

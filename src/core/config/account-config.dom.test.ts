@@ -11,7 +11,7 @@ beforeEach(() => {
   vi.resetModules();
 });
 
-test('only the first account inherits the settings of the signed-out device, again if it loses its own', () => {
+test('only the first account inherits the signed-out settings, and again if it loses its own', () => {
   localStorage.setItem(KEY, '{"theme":"light"}');
   claimLegacyAccountConfig(KEY, alice);
   claimLegacyAccountConfig(KEY, bob);
@@ -21,7 +21,7 @@ test('only the first account inherits the settings of the signed-out device, aga
   expect(localStorage.getItem(`${KEY}:${alice}`)).toBe('{"theme":"light","showDiscover":false}');
 });
 
-test('a refused write leaves the settings unclaimed', () => {
+test('a failed write leaves the signed-out settings unclaimed', () => {
   localStorage.setItem(KEY, '{}');
   const full = () => {
     throw new Error('full');
@@ -33,7 +33,7 @@ test('a refused write leaves the settings unclaimed', () => {
   expect(localStorage.getItem(`${KEY}:${bob}`)).toBe('{}');
 });
 
-test('the active account is read once, and listeners hear only of changes', async () => {
+test('the active account is read once, and listeners are notified only of changes', async () => {
   localStorage.setItem('ostrel:active-pubkey', alice);
   const { getActivePubkey, getBootActivePubkey, setActivePubkey, subscribeActivePubkey } =
     await import('./active-account.ts');
@@ -51,7 +51,7 @@ test('the active account is read once, and listeners hear only of changes', asyn
   expect(heard).toHaveBeenCalledTimes(2);
 });
 
-test('a sign-in does not change who was there when the page opened', async () => {
+test('getBootActivePubkey does not change after a sign-in', async () => {
   const { getBootActivePubkey, setActivePubkey } = await import('./active-account.ts');
   setActivePubkey(alice);
   expect(getBootActivePubkey()).toBeNull();

@@ -28,17 +28,29 @@ const [app, read, write] = ['wss://app.example', 'wss://read.example', 'wss://wr
 const unowned = { ...settings, relayMetadata: { ...settings.relayMetadata, pubkey: undefined } };
 
 test.each([
-  ['all relays of the account', allAccountRelays(settings, 'me'), [app, read, write]],
-  ['what it writes to', accountWriteRelays(settings, 'me'), [app, write]],
-  ["not another account's list", allAccountRelays(settings, 'other'), [app]],
-  ['a list without an owner', accountReadRelays(unowned, 'other'), [read]],
-  ['no own relays when switched off', accountReadRelays({ ...settings, useUserRelays: false }, 'me'), []],
+  ['allAccountRelays returns all relays of the account', allAccountRelays(settings, 'me'), [app, read, write]],
+  ['accountWriteRelays returns the write relays', accountWriteRelays(settings, 'me'), [app, write]],
+  ['allAccountRelays ignores the list of another account', allAccountRelays(settings, 'other'), [app]],
+  ['accountReadRelays accepts a list without an owner', accountReadRelays(unowned, 'other'), [read]],
   [
-    'its write relays for its own state all the same',
+    'accountReadRelays is empty if own relays are switched off',
+    accountReadRelays({ ...settings, useUserRelays: false }, 'me'),
+    [],
+  ],
+  [
+    'selfStateRelays returns the write relays even if own relays are switched off',
     selfStateRelays({ ...settings, useUserRelays: false }, 'me'),
     [app, write],
   ],
-  ['no list of unknown owner for its own state', selfStateRelays({ ...unowned, useUserRelays: false }, 'me'), [app]],
-  ['direct messages, as stored', dmRelaysOf(settings), settings.dmRelays],
-  ['no broadcast without app relays', broadcastRelaysOf({ ...settings, useAppRelays: false }), []],
+  [
+    'selfStateRelays ignores a list without an owner',
+    selfStateRelays({ ...unowned, useUserRelays: false }, 'me'),
+    [app],
+  ],
+  ['dmRelaysOf returns the relays as stored', dmRelaysOf(settings), settings.dmRelays],
+  [
+    'broadcastRelaysOf is empty if app relays are switched off',
+    broadcastRelaysOf({ ...settings, useAppRelays: false }),
+    [],
+  ],
 ])('%s', (_, relays, expected) => expect(relays).toEqual(expected));

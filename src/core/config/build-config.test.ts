@@ -11,7 +11,7 @@ const settings = () => import('./build-config.ts');
 const relays = () => import('./relays.ts');
 const push = () => import('./push-service.ts');
 
-test('the page sets texts, also empty ones; other values and a broken ENV leave what is built in', async () => {
+test('getBuildConfig uses texts from ENV, also empty ones, and the defaults for other values', async () => {
   const { getBuildConfig } = await load({ APP_NAME: 5, RELAYS: '', KLIPY_API_KEY: 'k' }, settings);
   expect(['APP_NAME', 'RELAYS', 'KLIPY_API_KEY', 'BLOSSOM_SERVERS'].map((key) => getBuildConfig(key as never))).toEqual(
     ['OSTREL', '', 'k', undefined],
@@ -20,7 +20,7 @@ test('the page sets texts, also empty ones; other values and a broken ENV leave 
   expect(getBuildConfig('APP_ID')).toBe('app.ostrel');
 });
 
-test('empty names, bad flags, foreign keys and bad ids fall back', async () => {
+test('empty names and invalid flags, keys and ids fall back to the defaults', async () => {
   const key = 'A'.repeat(64);
   const config = await load(
     {
@@ -46,14 +46,14 @@ test('empty names, bad flags, foreign keys and bad ids fall back', async () => {
   expect(config.isConfiguredCommunity('')).toBe(false);
 });
 
-test('the built-in application form counts only for the built-in community', async () => {
+test('the built-in application form applies only to the built-in community', async () => {
   const { getBuildConfig } = await load({}, settings);
   expect(getBuildConfig('OSTREL_APPLY')).toMatch(/^naddr1/);
   vi.stubGlobal('ENV', { OSTREL_COMMUNITY_ID: 'ab'.repeat(32) });
   expect(getBuildConfig('OSTREL_APPLY')).toBeUndefined();
 });
 
-test('"none" switches off what an empty setting leaves built in', async () => {
+test('"none" disables a setting, and an empty text keeps the default', async () => {
   const off = { SANDBOX_DOMAIN: 'none', NOSTR_PUSH2_PUBKEY: 'none', NOSTR_PUSH2_RELAYS: 'none' };
   expect((await load(off, settings)).SANDBOX_DOMAIN).toBe('');
   expect(await push()).toMatchObject({ PUSH2_PUBKEY: undefined, PUSH2_RELAYS: [] });
@@ -76,12 +76,12 @@ test.each([
   [undefined, null],
   ['ftp://portal.example', null],
   [' https://portal.example/base// ', 'https://portal.example/base/new'],
-])('bridgePortalUrl with the portal %j', async (portal, expected) => {
+])('bridgePortalUrl accepts only a web address as the portal: %j', async (portal, expected) => {
   const { bridgePortalUrl } = await load({ BRIDGE_PORTAL_URL: portal }, settings);
   expect(bridgePortalUrl('/new')).toBe(expected);
 });
 
-test('a deployment that names relays uses only these', async () => {
+test('a deployment with its own relays uses only these', async () => {
   const own = ['wss://own.example', 'ws://localhost:1'];
   const lists = await load({ RELAYS: 'own.example, https://no.example,localhost:1' }, relays);
   expect(lists).toMatchObject({
@@ -93,12 +93,12 @@ test('a deployment that names relays uses only these', async () => {
   expect(lists.DEFAULT_RELAYS).toHaveLength(4);
 });
 
-test('a deployment that names relays may name an index of repositories too', async () => {
+test('a deployment with its own relays can set a repository index', async () => {
   const lists = await load({ RELAYS: 'own.example', GIT_INDEX_RELAY: 'git.example' }, relays);
   expect(lists.GIT_INDEX_RELAY).toBe('wss://git.example');
 });
 
-test('a deployment that names none uses the coded relays, in their own order for each purpose', async () => {
+test('a deployment without relays uses the built-in ones, in a separate order for each purpose', async () => {
   const lists = await load({ RELAYS: '' }, relays);
   const [first, second, third, fourth] = lists.DEFAULT_RELAYS;
   expect(lists.DEFAULT_COMMUNITY_RELAYS).toEqual([first, second, third, fourth]);
@@ -113,13 +113,13 @@ test.each([
   [NPUB, NPUB_KEY],
   ['npub1nonsense', undefined],
   ['nonsense', undefined],
-])('the push service key %j', async (setting, expected) => {
+])('PUSH2_PUBKEY is set only by a valid key: %j', async (setting, expected) => {
   const service = await load({ NOSTR_PUSH2_PUBKEY: setting }, push);
   expect(service.PUSH2_PUBKEY).toBe(expected);
   expect(service.isPush2Configured()).toBe(expected !== undefined);
 });
 
-test('what is built in is well-formed', async () => {
+test('the built-in settings are valid', async () => {
   const deployment = await import('./deployment.ts');
   const { DEFAULT_RELAYS } = await load(undefined, relays);
   const { normalizeRelayUrl } = await import('./relay-url.ts');

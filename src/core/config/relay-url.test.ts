@@ -21,7 +21,7 @@ test.each([
   ['wss://relay.example:99999', undefined],
 ])('normalizeRelayUrl reads %j as %j', (text, relay) => expect(normalizeRelayUrl(text)).toBe(relay));
 
-test('normalizeRelayList keeps the first of two spellings', () => {
+test('normalizeRelayList drops invalid and duplicate URLs', () => {
   expect(normalizeRelayList(['b.example', 'nonsense://x', 'wss://a.example/', 'WSS://B.example'])).toEqual([
     'wss://b.example',
     'wss://a.example',
@@ -31,7 +31,10 @@ test('normalizeRelayList keeps the first of two spellings', () => {
 test.each([
   ['wss://relay.example', 'relay.example'],
   ['ws://relay.example:81/a', 'ws%3Arelay.example%3A81%2Fa'],
-] as [RelayUrl, string][])('%s survives as the path segment %s', (relay, segment) => {
-  expect(encodeRelayForRoute(relay)).toBe(segment);
-  expect(decodeRelayFromRoute(segment)).toBe(relay);
-});
+] as [RelayUrl, string][])(
+  'encodeRelayForRoute and decodeRelayFromRoute convert %s to %s and back',
+  (relay, segment) => {
+    expect(encodeRelayForRoute(relay)).toBe(segment);
+    expect(decodeRelayFromRoute(segment)).toBe(relay);
+  },
+);

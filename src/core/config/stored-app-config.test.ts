@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { DEFAULT_APP_CONFIG, type AppConfig } from './app-config.ts';
 import { parseStoredAppConfig, writeStoredAppConfig } from './stored-app-config.ts';
 
-test.each([['{'], ['null'], ['[1]'], ['"x"'], ['']])('%j holds no settings and gives the defaults', (text) => {
+test.each([['{'], ['null'], ['[1]'], ['"x"'], ['']])('parseStoredAppConfig returns the defaults for %j', (text) => {
   expect(parseStoredAppConfig(text)).toBe(DEFAULT_APP_CONFIG);
 });
 
@@ -23,7 +23,7 @@ const accepted = {
   powDifficulty: 32,
 } satisfies Partial<AppConfig>;
 
-test('valid settings stay as they were stored, over the defaults', () => {
+test('valid stored settings override the defaults', () => {
   const config = parseStoredAppConfig(JSON.stringify({ ...accepted, unknownSetting: 1 }));
   expect(config).toEqual({ ...DEFAULT_APP_CONFIG, ...accepted });
 });
@@ -40,18 +40,18 @@ test.each([
   ['zapsEnabled', 'yes'],
   ['customTheme', { colors: { ...colors, background: '222 18 9' } }],
   ['customTheme', { font }],
-])('a bad %s costs only itself: %j', (field, value) => {
+])('an invalid %s is dropped without affecting other settings: %j', (field, value) => {
   const config = parseStoredAppConfig(JSON.stringify({ [field]: value, mutedWords: ['kept'] }));
   expect(config).toEqual({ ...DEFAULT_APP_CONFIG, mutedWords: ['kept'] });
 });
 
-test('a custom theme with good colours loses only its bad parts', () => {
+test('a custom theme with valid colours loses only its invalid parts', () => {
   const customTheme = { colors, font: { family: '' }, titleFont: font, background: { url: 'no address' }, source: {} };
   const config = parseStoredAppConfig(JSON.stringify({ customTheme }));
   expect(config.customTheme).toEqual({ colors, titleFont: font });
 });
 
-test('a setting of a newer build outlives a change by this one', () => {
+test('writeStoredAppConfig keeps the settings of a newer build', () => {
   const before = JSON.stringify({ newerSetting: 1, mutedWords: ['old'], powDifficulty: 8 });
   const written: unknown = JSON.parse(writeStoredAppConfig({ ...DEFAULT_APP_CONFIG, mutedWords: [] }, before));
   expect(written).toEqual({ ...DEFAULT_APP_CONFIG, newerSetting: 1, mutedWords: [] });

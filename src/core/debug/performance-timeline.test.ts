@@ -17,7 +17,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('sums up each label and puts the costliest first', async () => {
+test('getPerfReport sums the samples of each label, highest total first', async () => {
   perfSample('cheap', 1);
   for (const ms of [1, 2, 6]) perfSample('dear', ms, ms, 'rows');
   expect(getPerfReport().aggregates).toEqual([
@@ -26,7 +26,7 @@ test('sums up each label and puts the costliest first', async () => {
   ]);
 });
 
-test('a timed operation passes on its result and its failure, and counts both', async () => {
+test('perfTimed passes on the result or the error, and counts both', async () => {
   const rows = () => Promise.resolve([1, 2]);
   const failure = new Error('closed');
   expect(await perfTimed('read', rows, (result) => result.length)).toEqual([1, 2]);
@@ -34,13 +34,13 @@ test('a timed operation passes on its result and its failure, and counts both', 
   expect(getPerfReport().aggregates[0]).toMatchObject({ count: 2, units: 2, unitName: 'rows' });
 });
 
-test('keeps the first 300 marks', () => {
+test('getPerfReport contains the first 300 marks', () => {
   for (let index = 0; index <= 300; index++) perfMark(`mark ${index}`);
   const { timeline, droppedMarks } = getPerfReport();
   expect([timeline.length, timeline[0]?.label, droppedMarks]).toEqual([300, 'mark 0', 1]);
 });
 
-test('the lag probe samples until it is stopped', () => {
+test('startLagProbe takes samples until it is stopped', () => {
   vi.useFakeTimers();
   const stop = startLagProbe(100);
   vi.advanceTimersByTime(350);
@@ -49,7 +49,7 @@ test('the lag probe samples until it is stopped', () => {
   expect(getPerfReport().aggregates[0]).toMatchObject({ label: 'loop lag', count: 3 });
 });
 
-test('printing gives the report and can start the sums afresh', () => {
+test('printPerfReport returns the report and can reset it', () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const table = vi.spyOn(console, 'table').mockReturnValue();
   perfSample('kv.get', 1.26, 3, 'keys');
@@ -65,7 +65,7 @@ test.each([
   ['true', 1],
   ['0', 0],
   [null, 0],
-])('with the debugSync flag %j the log writes %i lines', (flag, lines) => {
+])('with the debugSync flag %j, syncLog writes %i lines', (flag, lines) => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   vi.stubGlobal('localStorage', { getItem: () => flag });
   syncLog('wire', 'round closed');

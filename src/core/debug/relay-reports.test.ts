@@ -19,7 +19,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('requests are reported while the switch is on, with what is wasteful about them', async () => {
+test('requests are logged while the flag is set, and duplicates and missing relays are marked', async () => {
   const request = () => logRelayReq(['b', 'a'], [{ kinds: [1], limit: 2 }], 'pool');
   flag = null;
   request();

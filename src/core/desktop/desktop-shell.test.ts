@@ -16,9 +16,9 @@ const refuse = () => {
 
 test.each<[string, DesktopShellBridge | undefined, string]>([
   ['in a browser', undefined, 'granted'],
-  ['in a shell without members', { isDesktop: true }, 'granted'],
+  ['in a shell without methods', { isDesktop: true }, 'granted'],
   [
-    'in a shell whose members fail',
+    'in a shell whose methods fail',
     {
       isDesktop: true,
       getMicAccessStatus: () => Promise.reject(new Error('no')),
@@ -31,7 +31,7 @@ test.each<[string, DesktopShellBridge | undefined, string]>([
     },
     'unknown',
   ],
-])('gives neutral answers %s', async (_, shell, micAccess) => {
+])('the desktop functions return neutral values %s', async (_, shell, micAccess) => {
   if (shell) install(shell);
   expect(isDesktopShell()).toBe(shell !== undefined);
   expect(await getDesktopMicAccess()).toBe(micAccess);
@@ -43,7 +43,7 @@ test.each<[string, DesktopShellBridge | undefined, string]>([
   onDesktopResume(() => {})();
 });
 
-test('members keep their shell, and a failing launch setting is logged', async () => {
+test('shell methods keep their context, and an error in the launch settings is logged', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const shell = {
     count: 0,
@@ -60,7 +60,7 @@ test('members keep their shell, and a failing launch setting is logged', async (
   warn.mockRestore();
 });
 
-test('a ready update is reported once, and not after the release', async () => {
+test('onDesktopWebUpdateReady reports an update once, and none after its release', async () => {
   let announce = () => {};
   const onWebUpdateReady = (listener: () => void) => {
     announce = listener;

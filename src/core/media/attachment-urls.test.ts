@@ -48,7 +48,7 @@ const held = () => {
   return { response: () => response, release };
 };
 
-test('an encrypted file opens once for all who ask, from any of its sources', async () => {
+test('an encrypted attachment is opened once for concurrent callers, from any of its sources', async () => {
   const encryption = await upload('https://b.example/x', 'hello');
   const open = () =>
     openEncryptedAttachment('https://a.example/x', encryption, 'text/plain', { alternates: ['https://b.example/x'] });
@@ -59,14 +59,14 @@ test('an encrypted file opens once for all who ask, from any of its sources', as
   expect([await textAt(one), cachedAttachmentUrl('https://a.example/x', encryption)]).toEqual(['revoked', undefined]);
 });
 
-test('a file that is not the one the sender named is refused, and the next attempt starts over', async () => {
+test('a file with another hash than declared is rejected, and the next attempt starts over', async () => {
   const encryption = await upload('https://a.example/x', 'hello');
   const open = (ox: string) => openEncryptedAttachment('https://a.example/x', { ...encryption, ox }, 'image/png');
   await expect(open(HASH)).rejects.toThrow('does not match its `ox` hash');
   expect(await textAt(await open(encryption.ox.toUpperCase()))).toBe('hello');
 });
 
-test('a server that sends another file is passed over for the next', async () => {
+test('if a server sends another file, the next server is tried', async () => {
   const encryption = await upload('https://b.example/x', 'hello');
   server.set('https://a.example/x', () => new Response('something else'));
   const url = await openEncryptedAttachment('https://a.example/x', encryption, '', {
@@ -75,7 +75,7 @@ test('a server that sends another file is passed over for the next', async () =>
   expect(await textAt(url)).toBe('hello');
 });
 
-test('a server that never answers is passed over for the next', async () => {
+test('if a server does not respond, the next server is tried', async () => {
   const encryption = await upload('https://b.example/x', 'hello');
   server.set('https://a.example/x', held().response);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -88,7 +88,7 @@ test('a server that never answers is passed over for the next', async () => {
   expect(await textAt(await opening)).toBe('hello');
 });
 
-test('one who gives up leaves the download to the others; the last one ends it', async () => {
+test('an aborted caller does not stop the download for others, but the last caller does', async () => {
   const encryption = await upload('https://a.example/x', 'hello');
   const file = server.get('https://a.example/x');
   const slow = held();
@@ -112,7 +112,7 @@ test('one who gives up leaves the download to the others; the last one ends it',
   expect(await textAt(await open(new AbortController().signal))).toBe('hello');
 });
 
-test('a fourth file waits for one of three', async () => {
+test('at most three attachments are downloaded at the same time', async () => {
   const downloads = ['1', '2', '3', '4'].map((name) => ({ url: `https://a.example/${name}`, slow: held() }));
   for (const { url, slow } of downloads) server.set(url, slow.response);
   const encryption = { key: 'aa', nonce: 'bb' };
@@ -125,7 +125,7 @@ test('a fourth file waits for one of three', async () => {
   expect(requests).toHaveLength(4);
 });
 
-test('a file from this device is there without a download', () => {
+test('rememberAttachmentBlob makes a local file available without a download', () => {
   rememberAttachmentBlob('https://a.example/x', undefined, new Blob(['mine']));
   expect(cachedAttachmentUrl('https://a.example/x')).toMatch(/^blob:/);
   expect(cachedAttachmentUrl('https://a.example/x', { key: 'aa', nonce: 'bb' })).toBeUndefined();
@@ -137,8 +137,8 @@ const fetchBytes = (urls: readonly string[], options?: AttachmentFetchOptions) =
 test.each([
   ['longer than declared', { 'content-length': '4' }, 100, 5],
   ['declared above the limit', { 'content-length': '500' }, 100, 500],
-  ['above the limit without a declaration', {}, 4, 5],
-])('a body %s ends the search at once', async (_, headers, maxBytes, byteSize) => {
+  ['above the limit without a declared length', {}, 4, 5],
+])('a body %s is rejected without trying other servers', async (_, headers, maxBytes, byteSize) => {
   server.set('https://a.example/x', () => new Response('12345', { headers }));
   const sources = ['https://a.example/x', 'https://b.example/x'];
   await expect(fetchBytes(sources, { maxBytes })).rejects.toMatchObject({
@@ -148,7 +148,7 @@ test.each([
   expect(requests).toHaveLength(1);
 });
 
-test('nothing waits for a server any longer once it has answered', async () => {
+test('no timeout is left after a server has responded', async () => {
   server.set('https://a.example/x', () => new Response('12345'));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const download = fetchBytes(['https://missing.example/x', 'https://a.example/x']);
@@ -157,7 +157,7 @@ test('nothing waits for a server any longer once it has answered', async () => {
   expect([bytes.length, waiting]).toEqual([5, 0]);
 });
 
-test('a server that stops in the middle of a file is like one without it', async () => {
+test('if a server stalls during a download, the next server is tried', async () => {
   const stalled = () => new Response(new ReadableStream({ start: (body) => body.enqueue(new Uint8Array(1)) }));
   server.set('https://a.example/x', stalled);
   server.set('https://b.example/x', () => new Response('12345'));
@@ -168,7 +168,7 @@ test('a server that stops in the middle of a file is like one without it', async
   expect((await download).length).toBe(5);
 });
 
-test('tells how far a download is, and why it failed', async () => {
+test('fetchAttachmentBytes reports its progress, and the reason for a failure', async () => {
   server.set('https://a.example/x', () => new Response('12345', { headers: { 'content-length': '5' } }));
   const onProgress = vi.fn<(fraction: number) => void>();
   expect(await fetchBytes(['https://a.example/x'], { onProgress })).toEqual(new TextEncoder().encode('12345'));
@@ -183,7 +183,7 @@ test.each([
   [`https://a.example/${HASH}.ninechars`, undefined],
   [`https://p.example/?w=1&url=${encodeURIComponent(`https://a.example/x/${HASH}`)}`, HASH.toLowerCase()],
   [`data:,${HASH}`, undefined],
-])('%s names the hash %s', (url, hash) => expect(mediaHashOfUrl(url)).toBe(hash));
+])('mediaHashOfUrl reads %s as the hash %s', (url, hash) => expect(mediaHashOfUrl(url)).toBe(hash));
 
 test.each([
   ['text/html; charset=utf-8', 'application/octet-stream'],
@@ -192,4 +192,4 @@ test.each([
   ['', 'application/octet-stream'],
   ['image/svg+xml', 'application/octet-stream'],
   ['Image/PNG', 'image/png'],
-])('a file labelled %j becomes %s', (type, safe) => expect(safeBlobType(type)).toBe(safe));
+])('safeBlobType turns %j into %s', (type, safe) => expect(safeBlobType(type)).toBe(safe));

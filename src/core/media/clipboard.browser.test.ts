@@ -13,7 +13,7 @@ function captureWrite(): Promise<Blob | undefined> {
   });
 }
 
-test('a picture of another type is copied as a PNG of the same size', async () => {
+test('copyImage copies an image of another type as a PNG of the same size', async () => {
   const canvas = new OffscreenCanvas(7, 5);
   canvas.getContext('2d')?.fillRect(0, 0, 7, 5);
   const webp = await canvas.convertToBlob({ type: 'image/webp' });
@@ -27,7 +27,7 @@ test('a picture of another type is copied as a PNG of the same size', async () =
   expect([width, height]).toEqual([7, 5]);
 });
 
-test('a picture that is gone says so', async () => {
+test('copyImage rejects if the image cannot be fetched', async () => {
   void captureWrite();
   vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('', { status: 404 }));
   await expect(copyImage('https://a.example/x.png')).rejects.toThrow('Failed to fetch image: 404');

@@ -5,7 +5,7 @@ import { copyImage, copyText, readClipboardText } from './clipboard.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a phone copies through its shell, and Android copies no images', async () => {
+test('on a phone, text is copied through the shell, and Android copies no images', async () => {
   const write = vi.fn<(options: object) => void>();
   const phone = installPhoneShell('android', { Clipboard: { write, read: () => ({}) } });
   await copyText('hello');
@@ -16,7 +16,7 @@ test('a phone copies through its shell, and Android copies no images', async () 
   phone.remove();
 });
 
-test('a browser without a clipboard says what is missing', async () => {
+test('in a browser without a clipboard, each function rejects with a reason', async () => {
   vi.stubGlobal('navigator', {});
   await expect(copyText('x')).rejects.toThrow('Clipboard write is not available.');
   await expect(readClipboardText()).rejects.toThrow('Clipboard read is not available.');

@@ -12,9 +12,9 @@ test.each([
   ['GLB', 'model/gltf-binary'],
   ['JPG', 'application/octet-stream'],
   ['constructor', 'application/octet-stream'],
-])('%s is %s', (extension, mime) => expect(mimeFromExtension(extension)).toBe(mime));
+])('mimeFromExtension reads %s as %s', (extension, mime) => expect(mimeFromExtension(extension)).toBe(mime));
 
-test('types without their parameters have extensions', () => {
+test('mimeExtension and modelExtensionOf ignore parameters and case', () => {
   expect(mimeExtension(' IMAGE/JPEG; q=1')).toBe('.jpg');
   expect(modelExtensionOf('', 'https://a.example/ship.v2.GLB?x=a.png')).toBe('glb');
   expect(modelExtensionOf('model/x-ply', 'a.glb')).toBe('ply');
@@ -30,7 +30,9 @@ test.each([
   ['\0\0\0\x18ftypmif1', 'image/heic'],
   ['\0\0\0\x18ftypmsf1', undefined],
   ['\x89PNG', undefined],
-])('bytes that begin with %j are %s', (head, mime) => expect(sniffImageMime(bytes(head))).toBe(mime));
+])('sniffImageMime reads bytes that begin with %j as %s', (head, mime) =>
+  expect(sniffImageMime(bytes(head))).toBe(mime),
+);
 
 test.each([
   [0, ''],
@@ -39,13 +41,13 @@ test.each([
   [10_240, '10 KB'],
   [2 ** 30, '1.0 GB'],
   [5000 * 2 ** 40, '5000 TB'],
-])('%d bytes read %j', (size, text) => expect(formatByteSize(size)).toBe(text));
+])('formatByteSize shows %d bytes as %j', (size, text) => expect(formatByteSize(size)).toBe(text));
 
 test.each([
   ['../../etc/passwd', '_.._etc_passwd'],
   ['...', 'download'],
   ['a\u0000b\n.txt', 'ab.txt'],
-])('%j is saved as %s', (name, safe) => expect(sanitizeFileName(name)).toBe(safe));
+])('sanitizeFileName turns %j into %s', (name, safe) => expect(sanitizeFileName(name)).toBe(safe));
 
 test.each([
   ['https://a.example/photo%20one', 'image/png', 'photo one.png'],
@@ -55,16 +57,18 @@ test.each([
   ['no address', 'image/gif', 'download.gif'],
   ['https://a.example/0f.bin', 'video/webm', '0f.webm'],
   ['https://a.example/0f.bin', '', '0f.bin'],
-])('%s of type %s downloads as %s', (url, mime, name) => expect(downloadFileName(url, mime)).toBe(name));
+])('downloadFileName of %s with the type %s is %s', (url, mime, name) =>
+  expect(downloadFileName(url, mime)).toBe(name),
+);
 
-test('the icon of a site is asked for by its host', () => {
+test('faviconUrl fills its template without the fragment of the address', () => {
   expect(faviconUrl('https://a.example:8080/x#key', 'https://icons.example/{hostname}?{port}{+href}{hash}')).toBe(
     'https://icons.example/a.example?8080https://a.example:8080/x',
   );
   expect(faviconUrl('nothing')).toBeUndefined();
 });
 
-test('addresses of media are found in a text, in time also in a hostile one', () => {
+test('mediaUrlsIn finds media URLs in a text, and stays fast for a hostile one', () => {
   const text = 'see https://a.example/x.PNG?size=2, (http://b.example/page) https://c.example/y.mp4';
   expect(mediaUrlsIn(text).map(({ url, extension }) => [url, extension])).toEqual([
     ['https://a.example/x.PNG?size=2,', 'png'],
@@ -83,7 +87,7 @@ test.each([
   ['', [{ url: 'https://a.example/x', mime: 'audio/ogg' }], ['hasAudio', 'hasUrl']],
   ['', [{ url: 'https://a.example/x.mp4' }], ['hasVideo', 'hasUrl']],
   ['nothing', [], []],
-])('%j with %j has %j', (content, attachments, kinds) => {
+])('messageMediaKinds of %j with the attachments %j returns %j', (content, attachments, kinds) => {
   const found = Object.entries(messageMediaKinds(content, attachments));
   expect(found.flatMap(([kind, has]) => (has ? [kind] : []))).toEqual(kinds);
 });

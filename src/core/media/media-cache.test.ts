@@ -54,7 +54,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('keeps only bytes that have their hash, also after a reload', async () => {
+test('the cache keeps only bytes that match their hash, also after a reload', async () => {
   const tab = await openTab();
   const hash = await hashOf('picture');
   await tab.putMediaCache(hash, bytes('forged'), 'image/png');
@@ -74,7 +74,7 @@ test('keeps only bytes that have their hash, also after a reload', async () => {
   expect(url && later.peekMediaObjectUrl(hash)).toBe(url);
 });
 
-test('two tabs keep each other’s files on the list, and a start removes what no list names', async () => {
+test('two tabs keep each other’s files in the index, and a start removes files missing from it', async () => {
   const [one, two] = [await openTab(), await openTab()];
   one.mediaCacheStats();
   two.mediaCacheStats(); // both have read the empty list
@@ -90,7 +90,7 @@ test('two tabs keep each other’s files on the list, and a start removes what n
   await vi.waitFor(async () => expect(new Set(await cached())).toEqual(new Set(['one', 'two'])));
 });
 
-test('evicts what was used longest ago when the budget is spent', async () => {
+test('the least recently used files are evicted when the cache is full', async () => {
   const [old, used, added] = [await hashOf('old'), await hashOf('used'), await hashOf('added')];
   localStorage.setItem(
     INDEX,
@@ -101,7 +101,7 @@ test('evicts what was used longest ago when the budget is spent', async () => {
   expect([old, used, added].map(tab.isMediaCached)).toEqual([false, true, true]);
 });
 
-test('a file that was removed on purpose is not cached again, nor fetched ahead', async () => {
+test('an evicted file is neither cached nor prefetched again', async () => {
   const tab = await openTab();
   const hash = await hashOf('removed');
   const fetched = vi.fn<typeof fetch>(async () => new Response('removed'));

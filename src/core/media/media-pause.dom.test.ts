@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { pauseAllMedia } from './media-pause.ts';
 
-test('files that play with sound are paused; muted ones, streams and silent ones are left alone', () => {
+test('pauseAllMedia pauses audible files, but not muted ones or live streams', () => {
   const play = (state: Partial<HTMLMediaElement>) => {
     const element = document.createElement('video');
     for (const [key, value] of Object.entries({ paused: false, muted: false, srcObject: null, ...state }))

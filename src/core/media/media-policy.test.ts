@@ -14,19 +14,19 @@ test.each([
   [' https://media.example/sub?x=1#y ', 'https://media.example/sub/'],
   ['ftp://media.example', null],
   ['', null],
-])('%j as a media server is %s', (text, url) => expect(normalizeBlossomServerUrl(text)).toBe(url));
+])('normalizeBlossomServerUrl turns %j into %s', (text, url) => expect(normalizeBlossomServerUrl(text)).toBe(url));
 
 afterEach(() => vi.unstubAllGlobals());
 test.each([
   [
-    'own servers alone',
+    'only the user’s servers',
     'https://built.example',
     ['https://a.example/media/', 'a.example/MEDIA', 'no server'],
     ['https://a.example/media/'],
     'https://a.example/media/',
   ],
-  ['the built-in ones', 'built.example,,x://', [], ['https://built.example/'], 'https://built.example/'],
-  ['public ones without a preference', undefined, [], expect.any(Array), undefined],
+  ['the built-in servers', 'built.example,,x://', [], ['https://built.example/'], 'https://built.example/'],
+  ['public servers without a preferred one', undefined, [], expect.any(Array), undefined],
 ])('uploads go to %s', async (_, BLOSSOM_SERVERS, own, servers, preferred) => {
   vi.stubGlobal('ENV', { BLOSSOM_SERVERS });
   vi.resetModules();
@@ -37,7 +37,7 @@ test.each([
   expect(withDefaultBlossomServers({ servers: own })).toEqual(expect.arrayContaining(resolved.servers.slice(1)));
 });
 
-test('a file outlives its message by a day', () => {
+test('blossomExpiration keeps a file for a day longer than its message', () => {
   expect(blossomExpiration(3600, 1_700_000_000_000)).toBe(1_700_090_000);
   expect(blossomExpiration(0)).toBeUndefined();
 });
@@ -47,14 +47,16 @@ test.each([
   ['https://p.example/?', 'https://p.example/?{+href}'],
   ['https://p.example/{+href}', 'https://p.example/{+href}'],
   ['p.example/?url=', ''],
-])('a proxy written as %s is used as %s', (text, template) => expect(normalizeMediaProxyTemplate(text)).toBe(template));
+])('normalizeMediaProxyTemplate turns %s into %s', (text, template) =>
+  expect(normalizeMediaProxyTemplate(text)).toBe(template),
+);
 
-test('a list of proxies skips remarks and repeats and ends at 32', () => {
+test('parseMediaProxyList skips comments and duplicates, and returns at most 32 proxies', () => {
   const many = Array.from({ length: 40 }, (_, index) => `https://p${index}.example/`);
   expect(parseMediaProxyList(`# mine\n\n${many[0]},${many[0]}\r\n${many.join('\n')}`)).toHaveLength(32);
 });
 
-test('placeholders encode a value as a component or leave an address as it is', () => {
+test('fillUrlTemplate encodes a value, or inserts it unchanged for a placeholder with +', () => {
   expect(fillUrlTemplate('{href}|{+href}|{other}', { href: PICTURE })).toBe(
     `https%3A%2F%2Fa.example%2Fx%2520y.png%3Fw%3D1%26h%3D2|${PICTURE}|`,
   );
@@ -62,17 +64,17 @@ test('placeholders encode a value as a component or leave an address as it is', 
 
 test.each([
   ['through the proxy', PICTURE, `https://p.example/?u=${encodeURIComponent(PICTURE)}`],
-  ['through the proxy without its key', `${PICTURE}#key`, `https://p.example/?u=${encodeURIComponent(PICTURE)}`],
-  ['not again through the proxy', 'https://p.example/done.png', 'https://p.example/done.png'],
-  ['as it is, inside the page', 'data:image/png,x', 'data:image/png,x'],
-  ['as it is, on this site', '/logo.png', '/logo.png'],
-  ['not at all, from a private network', 'http://192.168.1.5/x.png', undefined],
-  ['not at all, also without a scheme', String.raw`\\192.168.1.5\x.png`, undefined],
-])('a picture loads %s', (_, url, loaded) => {
+  ['through the proxy without its fragment', `${PICTURE}#key`, `https://p.example/?u=${encodeURIComponent(PICTURE)}`],
+  ['directly if it is already on the proxy', 'https://p.example/done.png', 'https://p.example/done.png'],
+  ['directly if it is a data URL', 'data:image/png,x', 'data:image/png,x'],
+  ['directly if it is on this site', '/logo.png', '/logo.png'],
+  ['not at all if it is in a private network', 'http://192.168.1.5/x.png', undefined],
+  ['not at all if it is in a private network, also without a scheme', String.raw`\\192.168.1.5\x.png`, undefined],
+])('an image loads %s', (_, url, loaded) => {
   expect(policyMediaUrl(url, { proxy: 'https://p.example/?u={href}' })).toBe(loaded);
 });
 
-test('each address has its own first proxy and then tries the others', () => {
+test('mediaSourcesFor picks a first proxy for each URL, and then tries the others', () => {
   const proxies = ['https://p.example/?{+href}', 'https://q.example/?{+href}', 'https://r.example/?{+href}'];
   const policy = { proxy: proxies[0] ?? '', proxies };
   const firstHosts = new Set<string>();
@@ -88,7 +90,7 @@ test('each address has its own first proxy and then tries the others', () => {
   expect([fnv1a32(''), fnv1a32('foobar')]).toEqual([0x811c9dc5, 0xbf9cf968]); // published vectors
 });
 
-test('a file is looked for at its address, its fallbacks and on every other server', () => {
+test('mediaUrlCandidates returns the file’s URL, its fallbacks and its mirrors on other servers', () => {
   const blob = `https://a.example/${HASH}.png?x=1`;
   const servers = ['https://a.example/', 'https://b.example/sub/', 'https://B.example/'];
   const mirror = `https://b.example/${HASH}.png?x=1`;

@@ -16,7 +16,7 @@ function capture(...labels: string[]) {
   } as unknown as MediaStream;
 }
 
-test('sound that may hold the call stays out of a shared screen, and its reason is told once', () => {
+test('audio that may contain the call is removed from a shared screen, and reported once', () => {
   const judge: Parameters<typeof applyShareAudioPolicy>[1] = ({ label }) =>
     label === 'app' ? { publish: true } : { publish: false, reason: 'unconfirmed' };
   const stream = capture('whole system', 'app');

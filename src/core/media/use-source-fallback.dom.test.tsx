@@ -7,7 +7,7 @@ import { type SourceWalk, useMediaSources, useSourceFallback } from './use-sourc
 
 const HASH = 'cd'.repeat(32);
 
-test('an image walks over its sources, stops at the last and begins anew for another picture', () => {
+test('useSourceFallback advances to the last source, and restarts for another URL', () => {
   const host = document.createElement('div');
   const root = createRoot(host);
   const settings = settingsOf({ blossomServerMetadata: { servers: ['https://own.example/'], updatedAt: 0 } });

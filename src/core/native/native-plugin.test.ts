@@ -23,17 +23,17 @@ const neutralAnswers = async () => [
 ];
 
 test.each([
-  ['a browser', undefined],
-  ['an iPhone', 'ios'],
-  ['an Android shell without plugins', 'android'],
-] as const)('%s gives neutral answers', async (_, platform) => {
+  ['in a browser', undefined],
+  ['on an iPhone', 'ios'],
+  ['in an Android shell without plugins', 'android'],
+] as const)('native calls return their defaults %s', async (_, platform) => {
   if (platform) install(platform, {});
   setNativeCallPeer('someone');
   expect(await neutralAnswers()).toEqual([new Map(), true, null, null, 8]);
   expect([isIosPushAvailable(), await takePendingIosOpen()]).toEqual([false, null]);
 });
 
-test('answers of the Android service are checked', async () => {
+test('malformed answers of the Android plugins are dropped or replaced by defaults', async () => {
   const setCallPeer = vi.fn<(options: { peer: string }) => void>();
   install('android', {
     SarvikNotification: {
@@ -55,7 +55,7 @@ test('answers of the Android service are checked', async () => {
   expect(setCallPeer).toHaveBeenCalledWith({ peer: '' });
 });
 
-test('on iOS only the push config and a pending page pass a failure on', async () => {
+test('on iOS, only writeIosPushConfig and takePendingIosOpen reject if the plugin fails', async () => {
   install('ios', { SarvikPush: { takePendingOpen: () => ({ path: '//evil.example' }) } });
   await setIosActiveRoute('/dm');
   expect(await takePendingIosOpen()).toBeNull();
@@ -64,7 +64,7 @@ test('on iOS only the push config and a pending page pass a failure on', async (
   await expect(takePendingIosOpen()).rejects.toThrow('not implemented');
 });
 
-test('events arrive until the release, and a plugin survives being returned by a promise', async () => {
+test('onNativeEvent stops after its disposer ran, and a promise can resolve to a native plugin', async () => {
   const phone = install('android', { Echo: { say: ({ text }: { text: string }) => text } });
   const heard = vi.fn<(data: unknown) => void>();
   const release = onNativeEvent('Echo', 'said', heard);
@@ -83,4 +83,4 @@ test.each([
   ['/\\evil.example', false],
   ['https://a.example', false],
   ['', false],
-])('%j as a path of the program: %s', (text, inApp) => expect(isInAppPath(text)).toBe(inApp));
+])('isInAppPath(%j) is %s', (text, inApp) => expect(isInAppPath(text)).toBe(inApp));

@@ -7,7 +7,7 @@ import * as nip04 from './nip04.ts';
 
 const [alice, bob] = [generateSecretKey(), generateSecretKey()];
 
-test('NIP-04 goes both ways, and only between the two', async () => {
+test('nip04 and another library decrypt each other’s payloads, and a malformed payload is rejected', async () => {
   const text = 'añ😀'.repeat(20);
   const sent = await nip04.encrypt(alice, getPublicKey(bob), text);
   expect(otherNip04.decrypt(bob, getPublicKey(alice), sent)).toBe(text);
@@ -22,7 +22,7 @@ test.each([
   [ORDER, false],
   [`${ORDER.slice(0, -1)}0`, true],
   ['01'.repeat(31), false],
-])('%s is a secret key: %s', (hex, isKey) => expect(isSecretKey(hexToBytes(hex))).toBe(isKey));
+])('isSecretKey(%s) is %s', (hex, isKey) => expect(isSecretKey(hexToBytes(hex))).toBe(isKey));
 
 test.each([
   [`02${getPublicKey(alice)}`, true],
@@ -30,4 +30,4 @@ test.each([
   [`04${getPublicKey(alice)}`, false],
   [getPublicKey(alice), false],
   [`02${'f'.repeat(64)}`, false],
-])('%s is a point: %s', (hex, isPoint) => expect(isCompressedPoint(hexToBytes(hex))).toBe(isPoint));
+])('isCompressedPoint(%s) is %s', (hex, isPoint) => expect(isCompressedPoint(hexToBytes(hex))).toBe(isPoint));

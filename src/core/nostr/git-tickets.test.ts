@@ -12,14 +12,14 @@ const event = (kind: number, tags: string[][], content = '') => ({
 });
 
 test.each([
-  ['its tag', [['subject', ' Too short ']], 'x', 'Too short'],
-  ['the first words of its text', [['subject', '']], '\n\n  The cable \nis short', 'The cable'],
+  ['the subject tag', [['subject', ' Too short ']], 'x', 'Too short'],
+  ['the first line of the text', [['subject', '']], '\n\n  The cable \nis short', 'The cable'],
   ['neither', [], ' \n', '(no subject)'],
-])('the subject of a ticket is %s', (_, tags, content, subject) =>
+])('parseGitWorkItem takes the subject of a ticket from %s', (_, tags, content, subject) =>
   expect(parseGitWorkItem(event(1621, tags, content))?.subject).toBe(subject),
 );
 
-test('a ticket has each label once, and only true repositories', () => {
+test('parseGitWorkItem returns each label once, and only valid repository addresses', () => {
   const tags = [
     ['t', 'Bug', 'UI'],
     ['t', 'bug '],
@@ -34,7 +34,7 @@ test('a ticket has each label once, and only true repositories', () => {
 
 test.each([
   [
-    'an answer to an issue',
+    'a comment on an issue',
     [
       ['E', TICKET],
       ['K', '1621'],
@@ -42,7 +42,7 @@ test.each([
     true,
   ],
   [
-    'one with two roots',
+    'a comment with two roots',
     [
       ['E', TICKET],
       ['E', BEN],
@@ -51,36 +51,36 @@ test.each([
     false,
   ],
   [
-    'one to a note',
+    'a comment on a note',
     [
       ['E', TICKET],
       ['K', '1'],
     ],
     false,
   ],
-])('whether %s is a comment', (_, tags, expected) =>
+])('parseGitComment accepts only a comment on a single ticket: %s', (_, tags, expected) =>
   expect(parseGitComment(event(1111, tags))?.ticketId === TICKET).toBe(expected),
 );
 
 test.each([
   [
-    'names its root',
+    'a root tag and a reply tag',
     [
       ['e', TICKET, '', 'root'],
       ['e', BEN, '', 'reply'],
     ],
     true,
   ],
-  ['names one event', [['e', TICKET]], true],
+  ['one unmarked event tag', [['e', TICKET]], true],
   [
-    'names two',
+    'two unmarked event tags',
     [
       ['e', TICKET],
       ['e', BEN],
     ],
     false,
   ],
-  ['only answers', [['e', TICKET, '', 'reply']], false],
-])('a status that %s', (_, tags, expected) =>
+  ['only a reply tag', [['e', TICKET, '', 'reply']], false],
+])('parseGitStatusEvent needs tags that identify one ticket: %s', (_, tags, expected) =>
   expect(parseGitStatusEvent(event(1632, tags))?.ticketId === TICKET).toBe(expected),
 );

@@ -25,7 +25,7 @@ test.each([
   ['', undefined],
 ])('toHexPubkey(%j) is %j', (text, key) => expect(toHexPubkey(text)).toBe(key));
 
-test('the encoders leave out a bad author and refuse what NIP-19 cannot hold', () => {
+test('the encoders omit an invalid author, and return undefined for an invalid key', () => {
   expect(safeNpubEncode(KEY)).toBe(NPUB);
   expect(decode(safeNeventEncode({ id: KEY, author: 'abc', kind: 1 }) ?? '').data).toMatchObject({ id: KEY, kind: 1 });
   expect(decode(safeNaddrEncode(address) ?? '').data).toMatchObject(address);

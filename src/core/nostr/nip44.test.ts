@@ -11,23 +11,29 @@ import { decryptNip44, encryptNip44 } from './nip44.ts';
 
 const key = hexToBytes('7a'.repeat(32));
 
-test.each(vectors.opens)('writes and opens $plaintext', ({ conversation_key, nonce, payload, plaintext }) => {
-  expect(encryptNip44(hexToBytes(conversation_key), plaintext, hexToBytes(nonce))).toBe(payload);
-  expect(decryptNip44(hexToBytes(conversation_key), payload)).toBe(plaintext);
-});
+test.each(vectors.opens)(
+  'encryptNip44 and decryptNip44 match the vector for $plaintext',
+  ({ conversation_key, nonce, payload, plaintext }) => {
+    expect(encryptNip44(hexToBytes(conversation_key), plaintext, hexToBytes(nonce))).toBe(payload);
+    expect(decryptNip44(hexToBytes(conversation_key), payload)).toBe(plaintext);
+  },
+);
 
-test.each(vectors.opens_long)('writes and opens $repeat times "$pattern"', (vector) => {
-  const { conversation_key, nonce, pattern, payload_sha256, repeat } = vector;
-  const payload = encryptNip44(hexToBytes(conversation_key), pattern.repeat(repeat), hexToBytes(nonce));
-  expect(bytesToHex(sha256(utf8ToBytes(payload)))).toBe(payload_sha256);
-  expect(decryptNip44(hexToBytes(conversation_key), payload)).toBe(pattern.repeat(repeat));
-});
+test.each(vectors.opens_long)(
+  'encryptNip44 and decryptNip44 match the vector for $repeat times "$pattern"',
+  (vector) => {
+    const { conversation_key, nonce, pattern, payload_sha256, repeat } = vector;
+    const payload = encryptNip44(hexToBytes(conversation_key), pattern.repeat(repeat), hexToBytes(nonce));
+    expect(bytesToHex(sha256(utf8ToBytes(payload)))).toBe(payload_sha256);
+    expect(decryptNip44(hexToBytes(conversation_key), payload)).toBe(pattern.repeat(repeat));
+  },
+);
 
-test.each(vectors.refuses)('refuses: $note', ({ conversation_key, payload }) => {
+test.each(vectors.refuses)('decryptNip44 throws: $note', ({ conversation_key, payload }) => {
   expect(() => decryptNip44(hexToBytes(conversation_key), payload)).toThrow();
 });
 
-test.each(vectors.message_keys.keys)('derives the message keys of nonce $nonce', (keys) => {
+test.each(vectors.message_keys.keys)('decryptNip44 derives the message keys of nonce $nonce', (keys) => {
   const nonce = hexToBytes(keys.nonce);
   // Two bytes for the length, then the text, padded to 32 bytes.
   const padded = concatBytes(Uint8Array.of(0, 5), utf8ToBytes('hello'), new Uint8Array(27));
@@ -37,17 +43,17 @@ test.each(vectors.message_keys.keys)('derives the message keys of nonce $nonce',
   expect(decryptNip44(hexToBytes(vectors.message_keys.conversation_key), payload)).toBe('hello');
 });
 
-test('texts are filled up to the published lengths', () => {
+test('encryptNip44 pads texts to the lengths in the vectors', () => {
   const publishable = vectors.padded_lengths.filter(([length]) => length! <= 65_535);
   const paddedLength = (length: number) => base64.decode(encryptNip44(key, 'a'.repeat(length))).length - 67;
   expect(publishable.map(([length]) => [length, paddedLength(length!)])).toEqual(publishable);
 });
 
-test.each(vectors.refused_lengths)('refuses to encrypt %d bytes', (length) => {
+test.each(vectors.refused_lengths)('encryptNip44 throws for %d bytes', (length) => {
   expect(() => encryptNip44(key, 'a'.repeat(length))).toThrow();
 });
 
-test('conversation keys are the published ones', () => {
+test('getConversationKey matches the vectors', () => {
   const keyOf = ({ sec1, pub2 }: { readonly sec1: string; readonly pub2: string }) =>
     bytesToHex(getConversationKey(hexToBytes(sec1), pub2));
   expect(vectors.conversation_keys.map(keyOf)).toEqual(
@@ -55,14 +61,14 @@ test('conversation keys are the published ones', () => {
   );
 });
 
-test('the key between an account and itself can be computed without its public key', () => {
+test('ownConversationKey equals getConversationKey with the account’s own public key', () => {
   const secretKeys = vectors.conversation_keys.map(({ sec1 }) => hexToBytes(sec1));
   expect(secretKeys.map(ownConversationKey)).toEqual(
     secretKeys.map((secretKey) => getConversationKey(secretKey, publicKeyOf(secretKey))),
   );
 });
 
-test.each(vectors.refused_conversation_keys)('no conversation key comes of $note', ({ sec1, pub2 }) => {
+test.each(vectors.refused_conversation_keys)('getConversationKey throws: $note', ({ sec1, pub2 }) => {
   expect(() => getConversationKey(hexToBytes(sec1), pub2)).toThrow();
 });
 
@@ -70,16 +76,16 @@ test.each([
   ['white space', (payload: string) => `${payload.slice(0, 40)}\n\n\n\n${payload.slice(40)}`],
   ['missing padding', (payload: string) => payload.replace(/=+$/, '')],
   [
-    'bits beyond the last byte',
+    'extra bits after the last byte',
     (payload: string) => payload.replace(/.=$/, (end) => `${String.fromCharCode(end.charCodeAt(0) + 1)}=`),
   ],
-])('refuses %s in the payload', (_, change) => {
+])('decryptNip44 throws for a payload with %s', (_, change) => {
   const payload = encryptNip44(key, 'a message'.repeat(4));
   expect(decryptNip44(key, payload)).toBe('a message'.repeat(4));
   expect(() => decryptNip44(key, change(payload))).toThrow('invalid base64');
 });
 
-test('65,535 bytes are encrypted, one more is refused', () => {
+test('encryptNip44 accepts 65,535 bytes and throws for one more', () => {
   const longest = 'é'.repeat(32_767) + 'a';
   expect(decryptNip44(key, encryptNip44(key, longest))).toBe(longest);
   expect(() => encryptNip44(key, `${longest}a`)).toThrow('65536 bytes');

@@ -13,7 +13,7 @@ import {
 
 const key = 'ab'.repeat(32);
 
-test('an attachment is described by the entries of its tag', () => {
+test('parseImetaTags reads the type, thumbnail, fallbacks and encryption of an attachment', () => {
   const tag = [
     'imeta',
     'url https://a.example/1',
@@ -45,7 +45,7 @@ test('an attachment is described by the entries of its tag', () => {
   ]);
 });
 
-test('a later tag for an address replaces the earlier one in its place', () => {
+test('parseImetaTags lets a later tag for the same URL replace the earlier one at its position', () => {
   const records = parseImetaTags([
     ['imeta', 'url a', 'name old'],
     ['imeta', 'url b'],
@@ -57,7 +57,7 @@ test('a later tag for an address replaces the earlier one in its place', () => {
   ]);
 });
 
-test('a file message is described by its own tags, of which the first counts', () => {
+test('imetaFromTagPairs describes a file message by its tags, and the first of equal tags wins', () => {
   const pairs = [['file-type', 'video/mp4'], ['m', 'x/y'], ['size', '5'], ['size', '6'], ['', 'x'], ['dim']];
   expect(imetaFromTagPairs('HTTPS://a.example/1', pairs)).toEqual({
     url: 'HTTPS://a.example/1',
@@ -73,11 +73,11 @@ test.each([
   ['aes-gcm', key.slice(2), 'ab', false],
   ['aes-gcm', key, 'abc', false],
   ['aes-gcm', key, '', false],
-])('encryption %s %s %s is usable: %s', (algorithm, fileKey, nonce, usable) => {
+])('encryption %s with key %s and nonce %s is usable: %s', (algorithm, fileKey, nonce, usable) => {
   expect(isUsableAttachmentEncryption({ algorithm, key: fileKey, nonce })).toBe(usable);
 });
 
-test('a profile keeps what describes its pictures, and nothing else', () => {
+test('a profile keeps only the imeta tag of its picture, and an encrypted picture has no plain URL', () => {
   const picture = 'https://a.example/p.png';
   const tag = buildImetaTag([
     ['url', picture],
@@ -96,7 +96,7 @@ test('a profile keeps what describes its pictures, and nothing else', () => {
   expect(unencryptedPictureUrl([], metadata)).toBe(picture);
 });
 
-test('a record is found by its address in the form that pages load', () => {
+test('matchImetaUrl also matches the normalized form of a URL', () => {
   const record = { url: 'https://A.example' };
   expect([matchImetaUrl('https://A.example', record), matchImetaUrl('https://a.example/', record)]).toEqual([
     record,

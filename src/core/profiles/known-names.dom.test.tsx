@@ -21,7 +21,7 @@ const profile = (pubkey: string, name: string) => ({
   sig: '',
 });
 
-test('people on the page are told from those whom only the device remembers, with few notices for many names', async () => {
+test('KnownNames disambiguates names against cached profiles, and notifies subscribers in batches', async () => {
   const store = await getEventStore();
   for (let at = 0; at < 50; at++) await store.event(profile(key(`${1_000 + at}`), at < 25 ? 'Ana' : 'Bob'));
   const queryClient = new QueryClient();

@@ -19,19 +19,19 @@ test.each([
   ['Anaʼ', 'Ana#a1b2'], // A letter that looks like an apostrophe.
   ['Anna', 'Ana'],
   ['👑', 'Ana'],
-])('beside somebody called "%s", Ana is "%s"', (other, shown) => {
+])('beside a user named "%s", Ana is shown as "%s"', (other, shown) => {
   note(ANA, 'Ana');
   note(key('7'), other);
   expect(disambiguateName(ANA, 'Ana')).toBe(shown);
 });
 
-test('one who has taken the name and the end of the key shows more of the own one', () => {
+test('equal names whose keys have the same ending are shown with longer ids', () => {
   note(ANA, 'Ana');
   note(key('fa1b2'), 'Ana');
   expect([ANA, key('fa1b2')].map((pubkey) => disambiguateName(pubkey, 'Ana'))).toEqual(['Ana#0a1b2', 'Ana#fa1b2']);
 });
 
-test('of names without letters, only equal ones are told apart', () => {
+test('names without letters get an id only if they are equal', () => {
   for (const [end, name] of [
     ['7', '👑'],
     ['8', '🌿'],
@@ -43,11 +43,11 @@ test('of names without letters, only equal ones are told apart', () => {
 });
 
 test.each([
-  ['the owner', key('1'), ['1', '2'], '1'],
-  ['the only one of the staff', undefined, ['2'], '2'],
-  ['nobody, if several belong to the staff', undefined, ['2', '3'], undefined],
-  ['nobody, if none does', key('9'), [], undefined],
-])('of equal names in a community, %s goes without an id', (_, owner, staff, plain) => {
+  ['the owner’s', key('1'), ['1', '2'], '1'],
+  ['that of the only staff member', undefined, ['2'], '2'],
+  ['none if several members are staff', undefined, ['2', '3'], undefined],
+  ['none if no member is staff', key('9'), [], undefined],
+])('the one of several equal names in a community that is shown without an id: %s', (_, owner, staff, plain) => {
   const place = { owner, isStaff: (pubkey: string) => staff.some((end) => key(end) === pubkey) };
   for (const end of ['1', '2', '3']) note(key(end), 'Ana');
   const shown = ['1', '2', '3'].filter((end) => disambiguateName(key(end), 'Ana', undefined, place) === 'Ana');
@@ -57,18 +57,18 @@ test.each([
 test.each([
   ['Ana#a1b2', 'Ana#a1b2#0007'],
   ['Ana#0007', 'Ana#0007'],
-])('nobody gives themselves the id of another: "%s" shows "%s"', (name, shown) =>
+])('a name cannot imitate the id of another user: "%s" is shown as "%s"', (name, shown) =>
   expect(disambiguateName(key('7'), name)).toBe(shown),
 );
 
-test('a nickname counts like a name', () => {
+test('a nickname is disambiguated like a name', () => {
   note(ANA, 'Ana');
   const nicknames = new Map([[key('7'), 'Ana']]);
   expect(disambiguateName(ANA, 'Ana', nicknames)).toBe('Ana#a1b2');
   expect(disambiguateName(key('7'), 'Ana', nicknames)).toBe('Ana#0007');
 });
 
-test('whoever shows a name hears of others who take it and give it up', () => {
+test('subscribeNamesakes notifies when another user takes or gives up a shown name', () => {
   note(ANA, 'Ana');
   const listener = vi.fn<() => void>();
   const stop = subscribeNamesakes(listener);

@@ -85,7 +85,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-test('a relay that says nothing holds up no names, and the next people only for a moment', async () => {
+test('a silent relay does not delay the wanted profiles, and delays later ones by at most 3 seconds', async () => {
   isHintedSilent = true;
   held.account = [profileOf(ana, 'Ana'), profileOf(ben, 'Ben')];
   profiles.wantProfileRelayHints([HINTED]);
@@ -100,7 +100,7 @@ test('a relay that says nothing holds up no names, and the next people only for 
   expect(nameOf(ben)).toBe('Ben');
 });
 
-test('one run serves everyone who is wanted, and the newest profile holds', async () => {
+test('one run requests all wanted profiles once from each relay, and the newest edition wins', async () => {
   held = {
     account: [profileOf(ana, 'Ana', 2), profileOf(ben, 'Ben')],
     hinted: [profileOf(ana, 'Old'), profileOf(cho, 'Cho')],
@@ -119,7 +119,7 @@ test('one run serves everyone who is wanted, and the newest profile holds', asyn
   expect([nameOf(ana), nameOf(cho), takeAsked().account]).toEqual(['Ana', 'Cho', []]);
 });
 
-test('after an absence, a known name only changes when the bans have arrived', async () => {
+test('holdKnownProfiles defers changes of known names until its promise resolves, but not new names', async () => {
   held.account = [profileOf(ana, 'Ana')];
   want(ana);
   await pass(0);
@@ -136,7 +136,7 @@ test('after an absence, a known name only changes when the bans have arrived', a
   expect(nameOf(ana)).toBe('Something rude');
 });
 
-test('whoever comes on the screen right after the others is not nameless for long', async () => {
+test('a profile wanted right after a run is loaded within 500 ms', async () => {
   held.account = [profileOf(ana, 'Ana'), profileOf(ben, 'Ben')];
   want(ana);
   await pass(0);
@@ -146,10 +146,10 @@ test('whoever comes on the screen right after the others is not nameless for lon
 });
 
 test.each([
-  ['10 minutes ago is not looked up again', 10 * MINUTE_MS, []],
-  ['20 minutes ago is', 20 * MINUTE_MS, [ana]],
-  ['tomorrow, by a clock that was ahead, is', -1_440 * MINUTE_MS, [ana]],
-])('a profile found %s', async (_, agoMs, expected) => {
+  ['10 minutes ago is not requested again', 10 * MINUTE_MS, []],
+  ['20 minutes ago is requested again', 20 * MINUTE_MS, [ana]],
+  ['in the future, by a clock that ran ahead, is requested again', -1_440 * MINUTE_MS, [ana]],
+])('a profile fetched %s', async (_, agoMs, expected) => {
   held.account = [profileOf(ana, 'Ana')];
   const release = want(ana);
   await pass(0);
@@ -162,7 +162,7 @@ test.each([
   expect(takeAsked().account).toEqual(expected);
 });
 
-test('who has no profile is asked for every minute while wanted, and otherwise less and less often', async () => {
+test('a missing profile is requested every minute while wanted, and less often afterwards', async () => {
   held.account = [profileOf(ben, 'Ben')];
   want(ben);
   const release = want(ana);
@@ -188,7 +188,7 @@ test('who has no profile is asked for every minute while wanted, and otherwise l
   expect(await rewant()).toEqual([ana]);
 });
 
-test('a relay that was not asked before is asked at once for those whom the others don’t know', async () => {
+test('a newly hinted relay is immediately asked for the profiles that the other relays lack', async () => {
   held = { account: [profileOf(ben, 'Ben')], hinted: [profileOf(ana, 'Ana')] };
   want(ana, ben);
   await pass(0);

@@ -76,7 +76,7 @@ afterEach(async () => {
   await wipeLocalDatabases();
 });
 
-describe('a profile that the device has', () => {
+describe('a cached profile', () => {
   const seen: ReturnType<typeof useCurrentUserProfile>[] = [];
   function Screen() {
     seen.push(useCurrentUserProfile());
@@ -87,19 +87,19 @@ describe('a profile that the device has', () => {
     await (await getEventStore()).event(event({ content }));
   });
 
-  test('shows its person without a network', async () => {
+  test('is shown without a network', async () => {
     await render(<Screen />);
     await until(() => expect(seen.at(-1)?.metadata).toMatchObject({ name: 'Ana', nip05: undefined }));
     expect(seen.at(-1)?.metadata?.picture).toContain('ana.png');
   });
 
-  test('shows no picture of someone muted', async () => {
+  test('is shown without its picture if the user is muted', async () => {
     await render(<Screen />, [ana]);
     await until(() => expect(seen.at(-1)?.metadata).toMatchObject({ name: 'Ana', picture: undefined }));
   });
 });
 
-test('a name is waited for for twenty seconds', async () => {
+test('useKnownAuthor stays pending for twenty seconds if no profile arrives', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const pending: boolean[] = [];
   function Screen() {
@@ -114,7 +114,7 @@ test('a name is waited for for twenty seconds', async () => {
   vi.useRealTimers();
 });
 
-describe('a status', () => {
+describe('a user status', () => {
   let status: ReturnType<typeof useUserStatus>['data'];
   let setStatus: ReturnType<typeof useSetUserStatus>['mutateAsync'];
   function Screen() {
@@ -123,7 +123,7 @@ describe('a status', () => {
     return null;
   }
 
-  test('that is set offline waits in the outbox', async () => {
+  test('set offline waits in the outbox', async () => {
     await render(<Screen />);
     await act(() => setStatus({ content: ' Away ', link: ' https://a.example ' }));
     await until(() => expect(status?.status?.content).toBe('Away'));
@@ -131,7 +131,7 @@ describe('a status', () => {
     expect(queued).toEqual(['Away', ['d', 'general'], ['r', 'https://a.example']]);
   });
 
-  test('that is set replaces one from a clock that ran ahead', async () => {
+  test('replaces one that is dated in the future', async () => {
     const aheadSecs = nowSeconds() + 3_600;
     const old = event({ kind: 30_315, created_at: aheadSecs, content: 'Reading', tags: [['d', 'general']] });
     await (await getEventStore()).event(old);
@@ -140,14 +140,14 @@ describe('a status', () => {
     expect((await act(listOutbox)).map(({ event: { created_at } }) => created_at)).toEqual([aheadSecs + 1]);
   });
 
-  test('that the device has shows without a network', async () => {
+  test('is shown from the cache without a network', async () => {
     const tags = [['d', 'general']];
     await (await getEventStore()).event(event({ kind: 30_315, content: 'Reading', tags }));
     await render(<Screen />);
     await until(() => expect(status?.status?.content).toBe('Reading'));
   });
 
-  test('that has run out on an open page goes', async () => {
+  test('disappears from an open page once it has expired', async () => {
     const atLunch = { content: 'At lunch', expiration: 1, event: event({ kind: 30_315 }) };
     queryClient.setQueryData(['user-status', 'general', ana], { status: atLunch });
     await render(<Screen />);

@@ -9,12 +9,17 @@ const statusOf = (content: string, ...tags: string[][]) => {
 const soon = nowSeconds() + 60;
 
 test.each([
-  ['blanks only', '  ', [], undefined],
-  ['one that has expired', 'Away', [['expiration', '1']], undefined],
-  ['one that still holds', ' Away ', [['expiration', `${soon}`]], ['Away', undefined, soon]],
-  ['a time that is none', 'Away', [['expiration', 'never']], ['Away', undefined, undefined]],
-  ['a web link', 'Away', [['r', 'https://a.example/b']], ['Away', 'https://a.example/b', undefined]],
-  ['another link', 'Away', [['r', 'javascript:alert(1)']], ['Away', undefined, undefined]],
-])('a status of %s', (_, content, tags, expected) => {
+  ['returns no status for blank content', '  ', [], undefined],
+  ['returns no status that has expired', 'Away', [['expiration', '1']], undefined],
+  [
+    'trims the content and returns a future expiration',
+    ' Away ',
+    [['expiration', `${soon}`]],
+    ['Away', undefined, soon],
+  ],
+  ['ignores an invalid expiration', 'Away', [['expiration', 'never']], ['Away', undefined, undefined]],
+  ['returns a web link', 'Away', [['r', 'https://a.example/b']], ['Away', 'https://a.example/b', undefined]],
+  ['drops a javascript: link', 'Away', [['r', 'javascript:alert(1)']], ['Away', undefined, undefined]],
+])('parseUserStatus %s', (_, content, tags, expected) => {
   expect(statusOf(content, ...tags)).toEqual(expected);
 });

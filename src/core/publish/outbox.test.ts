@@ -42,23 +42,23 @@ afterEach(async () => {
   for (const { key } of await kv.list({ prefix: '' })) await kv.delete(key);
 });
 
-describe('of the editions of one list only the newest waits', () => {
+describe('enqueueOutbox keeps only the newest edition of a replaceable event', () => {
   const older = event({ id: 'old', created_at: 100 });
   const newer = event({ id: 'new', created_at: 101 });
 
-  test('it inherits the relays that earlier ones still had to reach', async () => {
+  test('a newer edition inherits the pending relays of the older one', async () => {
     await enqueueOutbox(older, undefined, [A, B]);
     await enqueueOutbox(newer, undefined, [B, C]);
     expect(await waiting()).toEqual([['new', [B, C, A]]]);
   });
 
-  test('an older one that comes late only adds its relays', async () => {
+  test('an older edition that is queued late only adds its relays', async () => {
     await enqueueOutbox(newer, undefined, [A]);
     await enqueueOutbox(older, undefined, [A, `${B}/`]);
     expect(await waiting()).toEqual([['new', [A, B]]]);
   });
 
-  test('without inheritance the older one keeps the relays that only it goes to, or is refused', async () => {
+  test('without inheritPendingTargets, an older edition keeps its other relays or is rejected', async () => {
     const alone = { inheritPendingTargets: false };
     await enqueueOutbox(older, undefined, [B, C], alone);
     await enqueueOutbox(newer, undefined, [A, B], alone);
@@ -72,23 +72,23 @@ describe('of the editions of one list only the newest waits', () => {
   });
 
   test.each([
-    ['in one second the lower id wins', { id: 'b' }, { id: 'a' }, ['a']],
-    ['in one second the higher id loses', { id: 'a' }, { id: 'b' }, ['a']],
+    ['an edition with a lower id replaces one of the same second', { id: 'b' }, { id: 'a' }, ['a']],
+    ['an edition with a higher id does not replace one of the same second', { id: 'a' }, { id: 'b' }, ['a']],
     [
-      'documents with other names',
+      'documents with different d tags are both kept',
       { id: 'a', kind: 30_078, tags: [['d', 'a']] },
       { id: 'b', kind: 30_078 },
       ['a', 'b'],
     ],
-    ['other authors', { id: 'a', pubkey: 'ben' }, { id: 'b' }, ['a', 'b']],
-    ['notes are no editions', { id: 'a', kind: 1 }, { id: 'b', kind: 1 }, ['a', 'b']],
+    ['editions of different authors are both kept', { id: 'a', pubkey: 'ben' }, { id: 'b' }, ['a', 'b']],
+    ['notes are not replaceable, so both are kept', { id: 'a', kind: 1 }, { id: 'b', kind: 1 }, ['a', 'b']],
   ])('%s', async (_, first, second, expected) => {
     await enqueueOutbox(event(first));
     await enqueueOutbox(event(second));
     expect((await listOutbox()).map(({ id }) => id)).toEqual(expected);
   });
 
-  test('what is for one relay and what is for any don’t replace each other', async () => {
+  test('an edition for one relay and one for any relay do not replace each other', async () => {
     await enqueueOutbox(older, A);
     await enqueueOutbox(newer);
     expect(await waiting()).toEqual([
@@ -98,14 +98,14 @@ describe('of the editions of one list only the newest waits', () => {
   });
 });
 
-test('the same event queued again reaches all relays named for it', async () => {
+test('enqueueOutbox merges the relays of repeated calls for the same event', async () => {
   await enqueueOutbox(event({}), A);
   await enqueueOutbox(event({}), undefined, [B]);
   await enqueueOutbox(event({}), undefined, [C, B]);
   expect(await waiting()).toEqual([['e', [A, B, C]]]);
 });
 
-test('a set of relays shrinks as they accept, and goes with the last', async () => {
+test('dropAcceptedOutboxTargets removes the relays that accepted, and the record with the last one', async () => {
   await enqueueOutbox(event({}), undefined, [A, B, C]);
   await dropAcceptedOutboxTargets('e', [A, B], [B]);
   expect(await waiting()).toEqual([['e', [B, C]]]);
@@ -113,7 +113,7 @@ test('a set of relays shrinks as they accept, and goes with the last', async () 
   expect(await waiting()).toEqual([]);
 });
 
-test('each failure doubles the pause up to 256 seconds', async () => {
+test('each failed attempt doubles the retry delay, up to 256 seconds', async () => {
   await enqueueOutbox(event({}));
   const pausesSecs: number[] = [];
   for (let failures = 0; failures < 10; failures++) {
@@ -126,16 +126,16 @@ test('each failure doubles the pause up to 256 seconds', async () => {
 });
 
 test.each([
-  ['without a failure', undefined, true],
-  ['whose pause is over', 1_000, true],
-  ['that pauses', 1_001, false],
-  ['that pauses longer than any, since the clock was ahead', 300_000, true],
-])('whether a record is due: one %s', (_, nextAttemptAt, expected) => {
+  ['true without a next attempt', undefined, true],
+  ['true once the retry delay is over', 1_000, true],
+  ['false during the retry delay', 1_001, false],
+  ['true for a delay above the maximum, from a clock that ran ahead', 300_000, true],
+])('isDue is %s', (_, nextAttemptAt, expected) => {
   const record = { id: 'e', event: event({}), enqueuedAt: 0, attempts: 1, nextAttemptAt };
   expect(isDue(record, 1_000)).toBe(expected);
 });
 
-test('what has expired is gone, unless it is queued anew', async () => {
+test('an expired record is deleted, unless its event is queued again', async () => {
   const soon = { expiresAt: Date.now() + 1_000 };
   await enqueueOutbox(event({ id: 'a', kind: 1 }), undefined, undefined, soon);
   await enqueueOutbox(event({ id: 'b', kind: 1 }), undefined, undefined, soon);
@@ -148,13 +148,13 @@ test('what has expired is gone, unless it is queued anew', async () => {
 });
 
 test.each([
-  ['one relay beside a set', [A, [B]], 'Specify either one relay or an explicit relay set'],
-  ['a set without a relay', [undefined, ['https://no-relay.example']], 'without a relay destination'],
-] as const)('%s is refused', async (_, [relay, relays], message) => {
+  ['a single relay together with a relay set', [A, [B]], 'Specify either one relay or an explicit relay set'],
+  ['a relay set without a valid relay', [undefined, ['https://no-relay.example']], 'without a relay destination'],
+] as const)('enqueueOutbox rejects %s', async (_, [relay, relays], message) => {
   await expect(enqueueOutbox(event({}), relay, relays)).rejects.toThrow(message);
 });
 
-test('a store that loses the write is found out, and the jobs behind go on', async () => {
+test('enqueueOutbox rejects if the store loses the write, and later writes succeed', async () => {
   vi.spyOn(kv, 'set').mockResolvedValueOnce();
   const lost = enqueueOutbox(event({ id: 'lost', kind: 1 }));
   const kept = enqueueOutbox(event({ id: 'kept', kind: 1 }));
@@ -163,7 +163,7 @@ test('a store that loses the write is found out, and the jobs behind go on', asy
   expect(await waiting()).toEqual([['kept', 'any']]);
 });
 
-test('foreign values under the prefix are neither sent nor deleted', async () => {
+test('unsigned events under the outbox prefix are neither listed nor deleted', async () => {
   const unsigned = { id: 'x', event: event({ sig: '' }), enqueuedAt: 1, attempts: 0 };
   await kv.set(outboxKey('x'), unsigned);
   await enqueueOutbox(event({ sig: '' }));
@@ -171,7 +171,7 @@ test('foreign values under the prefix are neither sent nor deleted', async () =>
   expect(await kv.get(outboxKey('x'))).toEqual(unsigned);
 });
 
-test('what an account has written in a group waits until it is back', async () => {
+test('group messages wait in the outbox while another account is active', async () => {
   const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [Pubkey, Pubkey];
   const inGroup = { kind: 9, tags: [['h', 'g']] };
   await enqueueOutbox(event({ ...inGroup, id: 'hers', pubkey: ana }), A);
@@ -191,7 +191,7 @@ test('what an account has written in a group waits until it is back', async () =
   setActivePubkey(null);
 });
 
-test('a message without its signature is sent again from the outbox, or not at all', async () => {
+test('signedCopyForRetry restores a missing signature from the outbox, and rejects without one', async () => {
   const { sig, ...rumor } = event({});
   await expect(signedCopyForRetry(rumor)).rejects.toThrow('its signature was not kept');
   await enqueueOutbox(event({}));

@@ -64,7 +64,7 @@ afterEach(async () => {
 
 test.each([
   [
-    'the program names itself',
+    'replaces the client tag',
     {
       tags: [
         ['client', 'x'],
@@ -77,7 +77,7 @@ test.each([
     ],
   ],
   [
-    'a first edition notes its time',
+    'sets published_at on a first edition',
     { kind: 10_002 },
     [
       ['client', 'OSTREL'],
@@ -85,23 +85,27 @@ test.each([
     ],
   ],
   [
-    'a later one keeps that of the first',
+    'copies published_at from the previous edition',
     { kind: 30_023, prev: { tags: [['published_at', '3']] } },
     [
       ['client', 'OSTREL'],
       ['published_at', '3'],
     ],
   ],
-  ['or none, if the first had none', { kind: 10_002, prev: { tags: [] } }, [['client', 'OSTREL']]],
   [
-    'one that is given stays',
+    'sets no published_at if the previous edition has none',
+    { kind: 10_002, prev: { tags: [] } },
+    [['client', 'OSTREL']],
+  ],
+  [
+    'keeps a given published_at',
     { kind: 0, tags: [['published_at', '1']] },
     [
       ['published_at', '1'],
       ['client', 'OSTREL'],
     ],
   ],
-])('%s', (_, request, tags) => {
+])('completeTemplate %s', (_, request, tags) => {
   expect(completeTemplate({ kind: 1, ...request }, 7)).toEqual({
     content: '',
     created_at: 7,
@@ -112,7 +116,7 @@ test.each([
   });
 });
 
-test('an edition comes after the one that it replaces, also within one second and with a slower clock', async () => {
+test('an edition is dated after the one it replaces, also within one second or with a slow clock', async () => {
   const edition = { kind: 30_315, tags: [['d', 'general']] };
   const first = await publish(edition);
   const second = await publish(edition);
@@ -121,14 +125,19 @@ test('an edition comes after the one that it replaces, also within one second an
   expect((await publish({ ...edition, prev })).created_at).toBe(prev.created_at + 1);
 });
 
-describe('refused before anything is kept or sent', () => {
+describe('publishEvent rejects before it queues or sends anything', () => {
   const other = generateSecretKey();
   test.each<[string, Partial<PublishRequest>, SignedInUser | undefined, string]>([
-    ['relay and relays', { relay: 'wss://a.example', relays: ['wss://b.example'] }, user, 'either relay or relays'],
-    ['no relay in the set', { relays: ['https://x.example'] }, user, 'Add at least one relay'],
-    ['a relay that is none', { relay: 'https://x.example' }, user, 'Add at least one relay'],
     [
-      'an event of another account',
+      'if both relay and relays are given',
+      { relay: 'wss://a.example', relays: ['wss://b.example'] },
+      user,
+      'either relay or relays',
+    ],
+    ['if the relay set has no valid relay', { relays: ['https://x.example'] }, user, 'Add at least one relay'],
+    ['if the relay has no valid address', { relay: 'https://x.example' }, user, 'Add at least one relay'],
+    [
+      'if the signer returns an event of another account',
       {},
       { ...user, signer: { ...user.signer, signEvent: async (template) => finalizeEvent({ ...template }, other) } },
       'does not match the currently selected account',
@@ -139,26 +148,29 @@ describe('refused before anything is kept or sent', () => {
     expect(relays.map(sentTo)).toEqual([0, 0, 0]);
   });
 
-  test('nobody signed in', async () => {
+  test('if no user is signed in', async () => {
     const publishing = publishEvent({ nostr: pool, eventStore: getEventStore(), user: undefined }, { kind: 1 });
     await expect(publishing).rejects.toThrow('User is not logged in');
   });
 });
 
 test.each([
-  ['the pool', () => ({}), [1, 1, 1]],
+  ['the whole pool', () => ({}), [1, 1, 1]],
   ['one relay', () => ({ relay: urls[1] }), [0, 1, 0]],
-  ['a set that names one relay twice', () => ({ relays: [urls[0]!, `${urls[0]}/`, urls[2]!] }), [1, 0, 1]],
-])('an event for %s goes there once, and none is left waiting', async (_, targets, expected) => {
-  const event = await publish(targets());
-  await vi.waitFor(() => expect(relays.map(sentTo)).toEqual(expected));
-  expect(await listOutbox()).toEqual([]);
-  await vi.waitFor(async () => {
-    expect(await (await getEventStore()).query([{ ids: [event.id] }])).toMatchObject([{ content: 'hello' }]);
-  });
-});
+  ['a set with a duplicate relay', () => ({ relays: [urls[0]!, `${urls[0]}/`, urls[2]!] }), [1, 0, 1]],
+])(
+  'publishEvent sends an event for %s once to each relay, and leaves none in the outbox',
+  async (_, targets, expected) => {
+    const event = await publish(targets());
+    await vi.waitFor(() => expect(relays.map(sentTo)).toEqual(expected));
+    expect(await listOutbox()).toEqual([]);
+    await vi.waitFor(async () => {
+      expect(await (await getEventStore()).query([{ ids: [event.id] }])).toMatchObject([{ content: 'hello' }]);
+    });
+  },
+);
 
-test('the relays of a set that did not take an event get it later', async () => {
+test('relays of a set that did not accept an event get it later from the outbox', async () => {
   relays[0].script({ refuseEvents: 'error: disk full' });
   relays[1].script({ silent: true });
   await expect(publish({ relays: urls })).rejects.toMatchObject({
@@ -176,7 +188,7 @@ test('the relays of a set that did not take an event get it later', async () => 
   expect(relays.map(contentsOf)).toEqual([[], ['hello'], ['hello']]);
 });
 
-test('a status is set as soon as one relay has it, and the others get it later, unless they never accept it', async () => {
+test('a status is published once one relay accepts it, and retried on relays that did not block it', async () => {
   relays[1].script({ refuseEvents: 'error: disk full' });
   relays[2].script({ refuseEvents: 'blocked: no statuses' });
   await publish({ kind: 30_315, tags: [['d', 'general']] });
@@ -188,7 +200,7 @@ test('a status is set as soon as one relay has it, and the others get it later, 
   expect(relays.map(contentsOf)).toEqual([['hello'], ['hello'], []]);
 });
 
-test('an edition for all relays reaches those that were away, but not if nobody took it at first', async () => {
+test('publishToEachRelay retries on relays that were down, but not if all relays refused', async () => {
   const sign = (content: string) => finalizeEvent({ kind: 30_078, content, tags: [], created_at: 1_000 }, secretKey);
   relays[0].script({ down: true });
   await publishToEachRelay(pool, urls, sign('link'), 'Not sent');
@@ -205,7 +217,7 @@ test.each([
   ['refuse it', { refuseEvents: 'blocked: not now' }],
   ['are silent', { silent: true }],
   ['are down', { down: true }],
-])('an event survives a reload when all relays %s, and goes out when one answers', async (_, behaviour) => {
+])('an event stays queued across a reload if all relays %s, and is sent once they accept', async (_, behaviour) => {
   script(behaviour);
   const onQueued = vi.fn<(event: NostrEvent) => void>();
   await expect(publish({ onQueued })).rejects.toMatchObject({ name: 'PublishQueuedError' });
@@ -224,9 +236,9 @@ describe('an event that is too large for all relays', () => {
   const isLarge = (event: NostrEvent) => event.content.length > 65_536;
 
   test.each([
-    ['in their own words', { refuseEvents: (event: NostrEvent) => (isLarge(event) ? 'no, thanks' : undefined) }],
-    ['without a word', { takesSilently: isLarge }],
-  ])('is not stored when they refuse it %s', async (_, behaviour) => {
+    ['with an unknown message', { refuseEvents: (event: NostrEvent) => (isLarge(event) ? 'no, thanks' : undefined) }],
+    ['without an answer', { takesSilently: isLarge }],
+  ])('is not queued if they refuse it %s', async (_, behaviour) => {
     await pool.group(urls).query([{ kinds: [0] }]);
     script(behaviour);
     const publishing = publish({ content, relays: urls });
@@ -234,7 +246,7 @@ describe('an event that is too large for all relays', () => {
     expect(await listOutbox()).toEqual([]);
   });
 
-  test('waits for a connection, and then leaves the outbox', async () => {
+  test('stays queued while they are down, and leaves the outbox once they refuse it', async () => {
     script({ down: true });
     await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });
     expect(await listOutbox()).toHaveLength(1);
@@ -246,7 +258,7 @@ describe('an event that is too large for all relays', () => {
   });
 });
 
-test('a retry leaves alone what is being sent and what is not due', async () => {
+test('startOutboxRetry skips events that are being sent or are not due yet', async () => {
   script({ delayMs: 100 });
   const publishing = publish({ relay: urls[0] });
   await vi.waitFor(async () => expect(await listOutbox()).toHaveLength(1));
@@ -269,7 +281,7 @@ test('a retry leaves alone what is being sent and what is not due', async () => 
   await otherPage.close();
 });
 
-test('a signed event is sent again as it is, an unsigned one not', async () => {
+test('republishEvent sends a signed event unchanged, and rejects an unsigned one', async () => {
   const event = await publish({ relay: urls[0] });
   await republishEvent({ nostr: pool, user }, { event, relay: urls[1] });
   expect(relays[1].events).toMatchObject([{ id: event.id, sig: event.sig }]);

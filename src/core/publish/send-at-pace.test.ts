@@ -6,7 +6,7 @@ import { RelayConnection } from '../relay/relay-connection.ts';
 import type { OpenSocket } from '../relay/relay-link.ts';
 import { sendAtPace } from './send-at-pace.ts';
 
-test('a relay that takes few events at a time gets all in the end, and first what somebody waits for', async () => {
+test('sendAtPace delivers all events to a relay with a rate limit, and urgent ones first', async () => {
   const relay = await startTestRelay({ pace: { events: 3, ms: 1_200 } });
   const connection = new RelayConnection(relay.url, { openSocket: ((url) => new WebSocket(url)) as OpenSocket });
   onTestFinished(async () => {

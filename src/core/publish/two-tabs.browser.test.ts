@@ -32,7 +32,7 @@ const note = (n: number): NostrEvent => ({
   sig: 'signed',
 });
 
-test('two tabs lose nothing of what they queue at the same time, and send it once', async () => {
+test('two tabs that queue events concurrently lose none, and send each event once', async () => {
   const tabs = [await openTab(), await openTab()];
   const relays = Array.from({ length: 20 }, (_, n) => `wss://relay-${n}.example`);
   await Promise.all(relays.map((url, n) => tabs[n % 2]!.outbox.enqueueOutbox(note(0), undefined, [url])));

@@ -61,7 +61,7 @@ beforeEach(() => {
   layer = new CachingQueryLayer(pool, Promise.resolve(store));
 });
 
-test('rows that look up events in one moment share requests of 50, and each gets its own', async () => {
+test('concurrent lookups by id share requests of 50 ids, and each caller gets its own event', async () => {
   held = Array.from({ length: 120 }, () => event({}));
   const answers = await Promise.all(held.map(({ id }) => layer.query([{ ids: [id] }])));
   expect(answers).toEqual(held.map((each) => [each]));
@@ -72,7 +72,7 @@ const [target, other] = [hex(0xe1), hex(0xe2)];
 
 test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
   [
-    'the newest reaction to the last event it names',
+    'the newest reaction whose last event tag matches',
     [{ kinds: [7], authors: [alice], '#e': [target] }],
     [
       { kind: 7, tags: eTags(other, target), created_at: 5 },
@@ -82,7 +82,7 @@ test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
     [0],
   ],
   [
-    'a repost of the first event it names',
+    'the repost whose first event tag matches',
     [{ kinds: [6, 16], authors: [alice], '#e': [target] }],
     [
       { kind: 6, tags: eTags(other, target) },
@@ -91,13 +91,13 @@ test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
     [1],
   ],
   [
-    'what tags an event, each once',
+    'the notes that tag an event, each once',
     [{ kinds: [1], '#e': [target] }],
     [{ tags: eTags(target, target) }, { tags: eTags(other) }, { tags: eTags(other, target) }],
     [0, 2],
   ],
   [
-    'a status by its author',
+    'the status of the requested author',
     [{ kinds: [30_315], authors: [alice], '#d': ['general'], limit: 1 }],
     [
       { kind: 30_315, tags: [['d', 'general']] },
@@ -106,7 +106,7 @@ test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
     [0],
   ],
   [
-    'an addressable event by its name',
+    'an addressable event by its d tag',
     [{ kinds: [30_078], authors: [alice], '#d': ['x'] }],
     [
       { kind: 30_078, tags: [['d', 'y']], created_at: 5 },
@@ -124,12 +124,12 @@ test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
     [0, 1],
   ],
   [
-    'a profile, by its newest edition',
+    'the newest edition of a profile',
     [{ kinds: [0], authors: [alice], limit: 1 }],
     [{ kind: 0 }, { kind: 0, created_at: 5 }, { kind: 0, pubkey: bob, created_at: 9 }],
     [1],
   ],
-])('a shared lookup finds %s', async (_, filters, events, expected) => {
+])('a batched lookup returns %s', async (_, filters, events, expected) => {
   held = events.map(event);
   // Another caller with a similar lookup, so that there is a batch to distribute.
   const neighbours = filters.map((filter) => ({
@@ -144,7 +144,7 @@ test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
   expect(requests).toHaveLength(1);
 });
 
-test('authors without a profile are asked for again, and other requests pass unchanged', async () => {
+test('missing profiles are requested a second time, and other requests pass unchanged', async () => {
   await Promise.all([alice, bob].map((author) => layer.query([{ kinds: [0], authors: [author], limit: 1 }])));
   await layer.query([{ kinds: [0], authors: [alice] }]);
   expect(requests).toEqual([
@@ -154,7 +154,7 @@ test('authors without a profile are asked for again, and other requests pass unc
   ]);
 });
 
-test('who leaves a batch is rejected; the others get their answers', async () => {
+test('an aborted lookup rejects, and the other lookups of its batch still resolve', async () => {
   held = [event({}), event({})];
   const leaving = new AbortController();
   const gone = AbortSignal.abort(new Error('gone before'));
@@ -171,7 +171,7 @@ test('who leaves a batch is rejected; the others get their answers', async () =>
   ]);
 });
 
-describe('one relay', () => {
+describe('the client of a single relay', () => {
   const read = async (options?: Parameters<RelayClient['req']>[1]): Promise<string[]> => {
     const received: string[] = [];
     for await (const [type] of layer.relay('wss://relay.example').req([{ kinds: [1] }], options)) {
@@ -181,7 +181,7 @@ describe('one relay', () => {
     return received;
   };
 
-  test('answers identical queries once', async () => {
+  test('sends identical queries once', async () => {
     held = [event({})];
     const relay = layer.relay('wss://relay.example');
     const answers = [
@@ -193,7 +193,7 @@ describe('one relay', () => {
     expect(requests).toHaveLength(2);
   });
 
-  test('shares a live request, but nobody takes the rest of an answer for the whole', async () => {
+  test('shares a live request, but sends another for a subscriber that joins late', async () => {
     held = [event({}), event({})];
     const early = [read(), read()];
     await vi.waitFor(() => expect(stored).toHaveLength(2));
@@ -203,7 +203,7 @@ describe('one relay', () => {
     expect(requests).toHaveLength(2);
   });
 
-  test('keeps what it sends on the device, except wraps and what the caller keeps out', async () => {
+  test('caches received events, except wraps and answers to requests with cache: false', async () => {
     held = [event({}), event({ kind: 1_059 })];
     endAnswer();
     await read({ cache: false });

@@ -21,7 +21,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('ids fill numbered chunks; the oldest chunk goes, and the next page reads the rest', async () => {
+test('ChunkedIdLog fills numbered chunks, drops the oldest, and loads the others after a reload', async () => {
   const log = new ChunkedIdLog(() => kv, OPTIONS);
   for (const id of ['aa', 'bb', 'too long', 'cc', 'dd']) log.add(id);
   expect(stored.size).toBe(0); // the stored ids haven't been read yet
@@ -44,7 +44,7 @@ test('ids fill numbered chunks; the oldest chunk goes, and the next page reads t
   expect(stored.size).toBe(0);
 });
 
-test('without a working store it only forgets', async () => {
+test('ChunkedIdLog loads nothing and does not throw if its store fails', async () => {
   const log = new ChunkedIdLog(() => {
     throw new Error('closed');
   }, OPTIONS);

@@ -3,12 +3,12 @@ import { expect, test, vi } from 'vitest';
 import { workerPublicKeys, workerSignBatch, workerVerifyBatch } from './crypto-workers.ts';
 import { curveLibraryEngine, loadSignatureEngine, signatureEngine } from './signature-engine.ts';
 
-test('the compiled module loads in a page', async () => {
+test('the compiled signature engine loads in a page', async () => {
   await loadSignatureEngine();
   expect(signatureEngine()).not.toBe(curveLibraryEngine);
 });
 
-test('real workers check and sign', async () => {
+test('real workers verify, sign and derive public keys', async () => {
   // On a busy machine the pool would time out and do the work on the main thread.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const answers = vi.fn<() => void>();

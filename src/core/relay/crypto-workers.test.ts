@@ -38,21 +38,21 @@ test.each([
   [23, [[], [], []]],
   [24, [[8], [8], [8]]],
   [25, [[9], [9], [7]]],
-])('%i checks are shared out among three workers', async (count, sizes) => {
+])('%i signatures are split among three workers if there are at least 24', async (count, sizes) => {
   const workers = [scriptedWorker(yes), scriptedWorker(yes), scriptedWorker(yes)];
   const pool = new CryptoWorkerPool(workers.map(({ worker }) => worker));
   expect(await pool.verify(triplesOf(count))).toEqual(Array.from({ length: count }, () => count >= 24));
   expect(workers.map((each) => each.sizes)).toEqual(sizes);
 });
 
-test('a worker gets all keys that it has to check at a time', async () => {
+test('checkKeys sends each worker its share of 1,000 keys in one job', async () => {
   const workers = [scriptedWorker(yes), scriptedWorker(yes)];
   const pool = new CryptoWorkerPool(workers.map(({ worker }) => worker));
   expect(await pool.checkKeys(Array.from({ length: 1_000 }, () => ''))).toEqual(yes(1_000));
   expect(workers.map(({ sizes }) => sizes)).toEqual([[500], [500]]);
 });
 
-test('what a worker leaves unanswered is checked here, and a hung one gets no more work', async () => {
+test('the main thread checks what a worker leaves unanswered, and a hung worker is terminated', async () => {
   const good = scriptedWorker(yes);
   const short = scriptedWorker(() => [true]);
   const hung = scriptedWorker(() => undefined);
@@ -65,7 +65,7 @@ test('what a worker leaves unanswered is checked here, and a hung one gets no mo
   expect([good.sizes, hung.sizes]).toEqual([[8, 12], [8]]);
 });
 
-test('passing workers start when small portions add up, and end when nothing comes for a while', async () => {
+test('PassingWorkers starts once small batches add up, and terminates after 30 idle seconds', async () => {
   vi.stubGlobal('Worker', class {});
   const started: CryptoWorker[] = [];
   const start = () => {
@@ -94,6 +94,6 @@ test('passing workers start when small portions add up, and end when nothing com
   vi.unstubAllGlobals();
 });
 
-test('the page keeps a processor for itself', () => {
+test('cryptoWorkerCount leaves one processor to the page, and is at most four', () => {
   expect([1, 2, 4, 16].map(cryptoWorkerCount)).toEqual([1, 1, 3, 4]);
 });

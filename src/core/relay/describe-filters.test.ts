@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { describeFilters, reqSignature } from './describe-filters.ts';
 import { coalescingKey } from './coalescing-key.ts';
 
-test('describeFilters tells what is asked for', () => {
+test('describeFilters summarises the fields of each filter', () => {
   const filters = [
     { kinds: [1, 7], '#e': ['a', 'b'], limit: 20 },
     { ids: ['a'], authors: [], since: 0, until: 5, search: '' },
@@ -14,7 +14,7 @@ test('describeFilters tells what is asked for', () => {
   );
 });
 
-test('requests for the same have the same key', () => {
+test('equal requests have equal keys, and only coalescingKey ignores the order of kinds', () => {
   const [relays, filters] = [['b', 'a'], [{ kinds: [9, 10], limit: 1 }]];
   expect(reqSignature(relays, filters)).toBe(reqSignature(['a', 'b'], [{ limit: 1, kinds: [9, 10] }]));
   expect(reqSignature(relays, filters)).not.toBe(reqSignature(relays, [{ kinds: [10, 9], limit: 1 }]));

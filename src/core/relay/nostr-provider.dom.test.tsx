@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('the first request of a screen follows the newest choice, and the connections end with the provider', async () => {
+test('NostrProvider sends the first request to the current relays, and disconnects on unmount', async () => {
   const opened: string[] = [];
   const closed: string[] = [];
   vi.stubGlobal(

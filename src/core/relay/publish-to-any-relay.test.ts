@@ -12,7 +12,7 @@ const pool = {
     }) as unknown as RelayClient,
 };
 
-test('one relay is enough; when none takes the event, the caller has the word', async () => {
+test('publishToAnyRelay rejects with the given message if no relay accepts the event', async () => {
   const event = {} as NostrEvent;
   await publishToAnyRelay(pool, ['bad', 'good'], event, 'Not sent');
   await expect(publishToAnyRelay(pool, ['bad'], event, 'Not sent')).rejects.toMatchObject({

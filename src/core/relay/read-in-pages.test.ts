@@ -32,17 +32,20 @@ const readAll = async () => {
 
 test.each([
   ['nothing', []],
-  ['less than it gives at a time', [5, 9]],
-  ['as much as it gives at a time', Array.from({ length: 10 }, (_, age) => age)],
-  ['more, with several in one second', Array.from({ length: 35 }, (_, index) => Math.floor(index / 4))],
-  ['older ones behind a second that fills a page', [...Array.from({ length: 10 }, () => 5), 8, 9]],
-])('a relay that has %s is read to the end, each event once', async (_, ages) => {
+  ['fewer events than its limit', [5, 9]],
+  ['as many events as its limit', Array.from({ length: 10 }, (_, age) => age)],
+  [
+    'more events than its limit, with several in each second',
+    Array.from({ length: 35 }, (_, index) => Math.floor(index / 4)),
+  ],
+  ['older events behind a second that fills a page', [...Array.from({ length: 10 }, () => 5), 8, 9]],
+])('readInPages returns every event once from a relay that has %s', async (_, ages) => {
   const events = writtenAt(ages);
   relay.add(...events);
   expect(await readAll()).toEqual(events.map(({ id }) => id).toSorted());
 });
 
-test('it fails when the relay does not answer to the end', async () => {
+test('readInPages rejects if the relay closes the request', async () => {
   relay.add(...writtenAt([1, 2, 3]));
   relay.script({ closeRequests: 'error: busy' });
   await expect(readAll()).rejects.toThrow();

@@ -37,17 +37,17 @@ function relaysAhead(...aheadMs: (number | undefined)[]): void {
 }
 
 test.each([
-  ['three that agree outvote the fourth', [10_000, 10_000, 10_000, 40_000], 10_000],
-  ['two are too few', [10_000, 10_000, undefined, undefined], 0],
-  ['a small difference is none', [1_000, 1_000, 1_000, 1_000], 0],
-  ['relays that contradict each other say nothing', [10_000, 40_000, 70_000, 100_000], 0],
-])('%s', async (_, aheadMs, offsetMs) => {
+  ['follows three relays that agree, against a fourth', [10_000, 10_000, 10_000, 40_000], 10_000],
+  ['ignores the time of only two relays', [10_000, 10_000, undefined, undefined], 0],
+  ['ignores a difference of one second', [1_000, 1_000, 1_000, 1_000], 0],
+  ['ignores relays that contradict each other', [10_000, 40_000, 70_000, 100_000], 0],
+])('syncRelayClock %s', async (_, aheadMs, offsetMs) => {
   relaysAhead(...aheadMs);
   await syncRelayClock(RELAYS);
   expect(clockOffsetMs()).toBe(offsetMs);
 });
 
-test('a failed measurement changes nothing', async () => {
+test('a failed measurement keeps the previous clock offset', async () => {
   relaysAhead(60_000, 60_000, 60_000);
   await syncRelayClock(RELAYS);
   relaysAhead();
@@ -55,7 +55,7 @@ test('a failed measurement changes nothing', async () => {
   expect(clockOffsetMs()).toBe(60_000);
 });
 
-describe('whoever dates something', () => {
+describe('the time from the relays', () => {
   const HOUR_MS = 3_600_000;
   let stop: Release;
   const isSettled = () => relayTimeSettled() === undefined;
@@ -65,7 +65,7 @@ describe('whoever dates something', () => {
   test.each([
     ['ahead', HOUR_MS],
     ['back', -HOUR_MS],
-  ])('waits for the relays’ time at first, and after the device’s clock was set %s', async (_, byMs) => {
+  ])('is pending at first, and again after the device’s clock is set %s', async (_, byMs) => {
     relaysAhead(0, 0, 0);
     stop = watchRelayClock();
     expect(isSettled()).toBe(false);
@@ -78,7 +78,7 @@ describe('whoever dates something', () => {
     expect([isSettled(), Math.round((nowMs() - NOW_MS) / 1000)]).toEqual([true, 0]);
   });
 
-  test('waits three seconds at most, and only once, for relays that tell no time', async () => {
+  test('is pending for at most three seconds if no relay answers', async () => {
     vi.stubGlobal('sarvikDesktop', { httpDate: () => new Promise(() => {}) });
     stop = watchRelayClock();
     const settled = relayTimeSettled();
@@ -87,7 +87,7 @@ describe('whoever dates something', () => {
     expect(isSettled()).toBe(true);
   });
 
-  test('has the right time after the clock was set while the relays were asked', async () => {
+  test('is correct if the device’s clock changes during the measurement', async () => {
     let answer = () => {};
     const late = new Promise<void>((resolve) => (answer = resolve));
     const httpDate = async (url: string) => {
@@ -105,7 +105,7 @@ describe('whoever dates something', () => {
     expect([isSettled(), nowMs()]).toEqual([true, NOW_MS]);
   });
 
-  test('is not told an old time because another measurement was given up', async () => {
+  test('stays pending during a new measurement although an earlier one was abandoned', async () => {
     relaysAhead(0, 0, 0);
     stop = watchRelayClock();
     await relayTimeSettled();
@@ -117,7 +117,7 @@ describe('whoever dates something', () => {
     expect(isSettled()).toBe(false);
   });
 
-  test('has the right time at once when the clock is set back and nobody answers', async () => {
+  test('is correct immediately after the device’s clock is set back', async () => {
     relaysAhead(0, 0, 0);
     stop = watchRelayClock();
     await relayTimeSettled();
@@ -126,7 +126,7 @@ describe('whoever dates something', () => {
   });
 });
 
-test('relays that are too few to tell the time are asked less and less often', async () => {
+test('too few relays to determine the time are asked less and less often', async () => {
   const httpDate = vi.fn<() => Promise<object>>(async () => ({ date: dateIn(0) }));
   vi.stubGlobal('sarvikDesktop', { httpDate });
   setClockRelays(RELAYS.slice(0, 2));
@@ -140,7 +140,7 @@ test('relays that are too few to tell the time are asked less and less often', a
   stop();
 });
 
-test('a web page asks its own server, whose cache tells how old the answer is', async () => {
+test('a web page takes the time from its own server, corrected by the Age header', async () => {
   const answer = (age: string) =>
     vi.fn<(url: string) => Promise<Response>>(async () => new Response('', { headers: { Date: dateIn(0), Age: age } }));
   vi.stubGlobal('location', { origin: 'https://ostrel.example' });
@@ -157,7 +157,7 @@ test('a web page asks its own server, whose cache tells how old the answer is', 
   }
 });
 
-test('an answer that took too long says nothing', async () => {
+test('relayClockSample returns undefined if the answer takes too long', async () => {
   vi.stubGlobal('fetch', async () => {
     vi.advanceTimersByTime(9_000);
     return new Response('', { headers: { Date: dateIn(0) } });
@@ -172,8 +172,10 @@ test.each([
   ['Sun, 06 Nov 1994 08:49:37 UTC', undefined],
   ['Sun, 06 nov 1994 08:49:37 GMT', undefined],
   ['Sun, 06 Nov 1994 24:49:37 GMT', undefined],
-])('parseHttpDate reads %s', (text, seconds) => expect(parseHttpDate(text)).toBe(seconds));
+])('parseHttpDate accepts only the exact date format: %s', (text, seconds) =>
+  expect(parseHttpDate(text)).toBe(seconds),
+);
 
-test('medianOffset takes the upper of two middle samples', () => {
+test('medianOffset returns the upper of the two middle samples', () => {
   expect(medianOffset([1_000, 2_000, 3_000, 4_000])).toBe(3_000);
 });

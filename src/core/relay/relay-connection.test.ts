@@ -46,7 +46,7 @@ function connectWithLogin(signMs = 0): RelayConnection {
   return connection;
 }
 
-test('an answer that the relay cuts off arrives whole, and each event once', async () => {
+test('a request that the relay cuts off continues until all events have arrived, each once', async () => {
   const events = Array.from({ length: 500 }, (_, i) => {
     const rumor = { kind: 1, content: `${i}`, tags: [], created_at: NOW - i, pubkey };
     return { ...rumor, id: getEventHash(rumor), sig: '' };
@@ -62,7 +62,7 @@ test('an answer that the relay cuts off arrives whole, and each event once', asy
   expect(received).toEqual(idsOf(events));
 }, 15_000);
 
-test('a long answer may take its time for as long as something comes', async () => {
+test('a request times out after silence, but not while events keep arriving', async () => {
   relay.script({ silent: true });
   const events = signMany(8);
   const connection = connect();
@@ -82,7 +82,7 @@ test('a long answer may take its time for as long as something comes', async () 
   await expect(ask()).rejects.toThrow('did not answer in time');
 });
 
-test('a request that lets others go first loses no time by it, also when it was the first', async () => {
+test('the time before its turn does not count towards the timeout of a request', async () => {
   const event = sign();
   relay.add(event);
   const connection = connect();
@@ -92,13 +92,13 @@ test('a request that lets others go first loses no time by it, also when it was 
   expect(idsOf(await answer)).toEqual([event.id]);
 });
 
-test('a relay that cuts off every answer fails the request', async () => {
+test('queryStrict rejects if the relay cuts off every answer', async () => {
   relay.add(...signMany(3));
   relay.script({ cutAfter: 2 });
   await expect(connect().queryStrict([{ kinds: [1] }])).rejects.toThrow('cut off its answer');
 }, 15_000);
 
-test('what is wrong with one event or frame harms only itself', async () => {
+test('invalid events and frames are dropped, and the valid events still arrive', async () => {
   const good = signMany(3);
   const long = sign({ content: 'x'.repeat(1_000_000), created_at: NOW - 10 });
   const forged = { ...sign({ content: 'forged' }), sig: good[0]!.sig };
@@ -117,38 +117,38 @@ test('what is wrong with one event or frame harms only itself', async () => {
   expect(idsOf(await connect().query([{ kinds: [1] }]))).toEqual(idsOf([...good, long]));
 });
 
-describe('a relay that gives no answer', () => {
+describe('queries and events reject', () => {
   const query = [{ kinds: [1] }];
 
-  test('can be down', async () => {
+  test('if the relay is down', async () => {
     relay.script({ down: true });
     await expect(connect().query(query)).rejects.toThrow("can't be reached");
     await expect(connect().event(sign())).rejects.toThrow("can't be reached");
   });
 
-  test('can be silent: the caller decides for how long', async () => {
+  test('if the relay is silent until the caller’s signal aborts', async () => {
     relay.script({ silent: true });
     const signal = AbortSignal.timeout(50);
     await expect(connect().query(query, { signal })).rejects.toThrow('timeout');
     await expect(connect().event(sign(), { signal: AbortSignal.timeout(50) })).rejects.toThrow('timeout');
   });
 
-  test('can refuse', async () => {
+  test('if the relay refuses them', async () => {
     relay.script({ closeRequests: 'restricted: members only', refuseEvents: 'blocked: not you' });
     await expect(connect().query(query)).rejects.toMatchObject({ name: 'RelaySubscriptionClosedError' });
     await expect(connect().event(sign())).rejects.toThrow('blocked: not you');
   });
 });
 
-test('an event that the relay refuses because it has it already has arrived', async () => {
+test('an event that the relay refuses as a duplicate counts as accepted', async () => {
   relay.script({ refuseEvents: 'duplicate: seen' });
   await expect(connect().event(sign())).resolves.toBeUndefined();
 });
 
-describe('a relay that wants a login', () => {
+describe('a relay that requires a login', () => {
   beforeEach(() => relay.script({ login: 'everyone' }));
 
-  test('gets again what it refused before, however long the signer takes', async () => {
+  test('gets refused requests and events again after the login, even with a slow signer', async () => {
     const stored = sign({ content: 'stored' });
     relay.add(stored);
     const connection = connectWithLogin(100);
@@ -159,7 +159,7 @@ describe('a relay that wants a login', () => {
     expect(relay.received.filter(([type]) => type === 'REQ')).toHaveLength(2);
   });
 
-  test('gets it again too when it takes the login without a word', async () => {
+  test('gets refused requests and events again if it does not answer the login', async () => {
     relay.script({ takesSilently: ({ kind }) => kind === 22_242 });
     const stored = sign({ content: 'stored' });
     relay.add(stored);
@@ -168,19 +168,19 @@ describe('a relay that wants a login', () => {
     expect(idsOf(found)).toEqual([stored.id]);
   });
 
-  test('has the last word when it refuses the login', async () => {
+  test('fails requests and events if it refuses the login', async () => {
     relay.script({ refuseLogins: 'restricted: not you' });
     const connection = connectWithLogin();
     await expect(connection.query([{ kinds: [1] }])).rejects.toMatchObject({ name: 'RelaySubscriptionClosedError' });
     await expect(connection.event(sign())).rejects.toThrow('auth-required: log in first');
   });
 
-  test('gets no second try from a client without an account', async () => {
+  test('gets no second attempt from a client without an account', async () => {
     await expect(connect().event(sign())).rejects.toThrow('auth-required: log in first');
   });
 });
 
-test('what a relay finds too large is refused, and nothing beside it', async () => {
+test('an event or request that is too large for the relay rejects, and others succeed', async () => {
   relay.script({ maxChars: 600 });
   const connection = connect();
   const small = connection.event(sign({ content: 'small' }));
@@ -192,12 +192,12 @@ test('what a relay finds too large is refused, and nothing beside it', async () 
   await expect(connection.query([{ authors }])).rejects.toMatchObject({ name: 'RelaySubscriptionClosedError' });
 });
 
-test('what relays only pass on needs no answer', async () => {
+test('an ephemeral event resolves without an answer from the relay', async () => {
   relay.script({ takesSilently: () => true });
   await expect(connect().event(sign({ kind: 21_059 }))).resolves.toBeUndefined();
 });
 
-test('a lost socket is replaced: a live request goes on, and an unanswered event is sent again', async () => {
+test('after a lost socket, a live request continues and an unanswered event is sent again', async () => {
   const connection = connect();
   const messages = connection.req([{ authors: [pubkey] }]);
   expect((await messages.next()).value).toEqual(['EOSE', expect.any(String)]);
@@ -211,7 +211,7 @@ test('a lost socket is replaced: a live request goes on, and an unanswered event
   expect((await messages.next()).value).toMatchObject(['EVENT', expect.any(String), { id: event.id }]);
 });
 
-test('a live request that the relay overlooks on the next socket is sent there again', async () => {
+test('a live request that the relay ignores after a reconnect is sent again', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const messages = connect().req([{ authors: [pubkey] }]);
@@ -232,11 +232,11 @@ test('a live request that the relay overlooks on the next socket is sent there a
 });
 
 test.each([
-  ['is replaced while an event still waits for its answer', 'event', 8_000, [2, 2]],
-  ['is replaced after an event that needs no answer', 'passing event', 8_000, [2, 2]],
-  ['is replaced when a reader has waited long for nothing', 'query', 8_000, [1, 2]],
-  ['stays when the caller was only impatient', 'event', 5_000, [1, 1]],
-] as const)('a socket that went dead unnoticed %s', async (_, ask, timeoutMs, socketCounts) => {
+  ['is replaced while an event waits for its answer', 'event', 8_000, [2, 2]],
+  ['is replaced after an ephemeral event', 'passing event', 8_000, [2, 2]],
+  ['is replaced when a query is aborted after 8 seconds', 'query', 8_000, [1, 2]],
+  ['is kept when the caller aborts after only 5 seconds', 'event', 5_000, [1, 1]],
+] as const)('an unresponsive socket %s', async (_, ask, timeoutMs, socketCounts) => {
   vi.useFakeTimers();
   const sockets: RelaySocket[] = [];
   const connection = connect({
@@ -269,7 +269,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test('readers who leave before the answer keep nobody waiting', async () => {
+test('aborted queries do not delay later ones', async () => {
   relay.script({ delayMs: 300 });
   const connection = connect();
   for (let kind = 1; kind <= 12; kind++) {
@@ -279,7 +279,7 @@ test('readers who leave before the answer keep nobody waiting', async () => {
   await expect(connection.query([{ kinds: [1] }], { signal: AbortSignal.timeout(2_000) })).resolves.toEqual([]);
 });
 
-test('a request ends on the relay when its reader has left', async () => {
+test('an aborted request is closed on the relay', async () => {
   const connection = connect();
   const reader = new AbortController();
   for await (const message of connection.req([{ kinds: [1] }], { signal: reader.signal })) {
@@ -288,7 +288,7 @@ test('a request ends on the relay when its reader has left', async () => {
   await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toEqual(['REQ', 'CLOSE']));
 });
 
-test('a relay that refuses every request because of its rate limit is given up', async () => {
+test('queryStrict rejects if the relay refuses every attempt because of its rate limit', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   relay.script({ closeRequests: 'rate-limited: slow down' });

@@ -24,7 +24,7 @@ async function loadPage() {
   return import('./relay-cooldown.ts');
 }
 
-test('three failed connects put a relay on cooldown, each further one for longer, and an open ends it', async () => {
+test('the third failed connect starts a cooldown, further ones extend it, and a connect ends it', async () => {
   const page = await loadPage();
   const changed = vi.fn<() => void>();
   page.onRelayCooldownChange(changed);
@@ -47,7 +47,7 @@ test('three failed connects put a relay on cooldown, each further one for longer
   expect(page.isRelayCoolingDown(RELAY)).toBe(false);
 });
 
-test('a cooldown outlives the page; what makes no sense is not taken over', async () => {
+test('a cooldown survives a reload, and invalid stored entries are ignored', async () => {
   const page = await loadPage();
   for (const _ of [0, 1, 2]) page.noteRelayClosed(RELAY);
   const entries = JSON.parse(stored.get(RELAY_COOLDOWNS_KEY) ?? '{}') as object;

@@ -48,11 +48,11 @@ const send = (data: unknown): void => {
 };
 
 test.each<[string, (turn: number) => unknown, number]>([
-  ['large frames that are no events', () => JSON.stringify(['NOTICE', LONG]), 2],
-  ['a new login challenge each time', (turn) => JSON.stringify(['AUTH', `${turn}`]), 22],
+  ['large frames other than events', () => JSON.stringify(['NOTICE', LONG]), 2],
+  ['many different login challenges', (turn) => JSON.stringify(['AUTH', `${turn}`]), 22],
   ['long events without an id', () => event(LONG).replace('"id"', '"name"'), 2],
   ['binary data', () => new Blob(['{}']), 1],
-])('a relay that sends %s is left alone for a minute, then for two', async (_, frameAt, limit) => {
+])('a relay that sends %s is disconnected for one minute, then for two', async (_, frameAt, limit) => {
   openLink();
   for (const pauseMs of [MINUTE_MS, 2 * MINUTE_MS]) {
     await vi.advanceTimersByTimeAsync(0);
@@ -68,7 +68,7 @@ test.each<[string, (turn: number) => unknown, number]>([
   }
 });
 
-test('a relay that sends long lists, repeats its challenge or is asked a lot stays connected', async () => {
+test('a relay with large events, repeated challenges or 15 new ones a minute stays connected', async () => {
   const { frames } = openLink();
   await vi.advanceTimersByTimeAsync(0);
   for (let turn = 0; turn < 30; turn++) {
@@ -86,7 +86,7 @@ test('a relay that sends long lists, repeats its challenge or is asked a lot sta
   expect(frames.filter((type) => type === 'EVENT')).toHaveLength(30);
 });
 
-test('no request opens a socket during the pause', async () => {
+test('connect and reconnect open no socket while a flooding relay is paused', async () => {
   const { link } = openLink();
   await vi.advanceTimersByTimeAsync(0);
   send(new Blob());
@@ -109,12 +109,12 @@ const notes = (kind: number) =>
 test.each([
   ['forged events', true, '1', notes(1).map((note) => ({ ...note, created_at: 1_000 }))],
   ['events that were not requested', true, '1', notes(2)],
-  ['events for a request that never existed', true, '7', notes(1)],
-  ['what was requested', false, '1', notes(1)],
-  ['what was requested by a reader who has left', false, '1', notes(1), 'leave'],
+  ['events for an unknown request', true, '7', notes(1)],
+  ['requested events', false, '1', notes(1)],
+  ['events for a request that was just aborted', false, '1', notes(1), 'leave'],
   ['what is older than requested', false, '1', notes(1), 'stay', 1_000],
   ['much before its socket is lost', false, '1', notes(1), 'cut'],
-] as const)('a relay that sends %s is left alone: %s', async (...[, isLeftAlone, name, events, then, since]) => {
+] as const)('a relay that sends %s is disconnected: %s', async (...[, isLeftAlone, name, events, then, since]) => {
   const connection = new RelayConnection(`wss://relay${++count}.example`, { openSocket, skipVerify: () => true });
   const reader = new AbortController();
   const asked = connection.query([{ kinds: [1], ...(since && { since }) }], { signal: reader.signal }).catch(() => {});

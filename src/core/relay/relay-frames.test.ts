@@ -5,11 +5,11 @@ const hex = 'a'.repeat(64);
 const event = { id: hex, pubkey: hex, created_at: 0, kind: 65_535, tags: [[]], content: '', sig: '' };
 
 test.each([
-  ['an event, without what does not belong to it', ['EVENT', 'a', { ...event, extra: 1 }], ['EVENT', 'a', event]],
-  ['an answer to an event', ['OK', hex, true, ''], ['OK', hex, true, '']],
+  ['an event, without unknown fields', ['EVENT', 'a', { ...event, extra: 1 }], ['EVENT', 'a', event]],
+  ['the answer to an event', ['OK', hex, true, ''], ['OK', hex, true, '']],
   ['a count', ['COUNT', 'a', { count: 3, extra: 1 }], ['COUNT', 'a', { count: 3 }]],
-  ['a challenge', ['AUTH', 'word'], ['AUTH', 'word']],
-])('reads %s', (_, frame, data) =>
+  ['a login challenge', ['AUTH', 'word'], ['AUTH', 'word']],
+])('relayMessageSchema parses %s', (_, frame, data) =>
   expect(relayMessageSchema.safeParse(JSON.stringify(frame))).toEqual({ success: true, data }),
 );
 
@@ -24,11 +24,11 @@ test.each([
   [`["OK","${hex.toUpperCase()}",true,""]`],
   ['["COUNT","a",{"count":3,"approximate":"yes"}]'],
   ['["COUNT","a",[3]]'],
-])('refuses %s', (text) =>
+])('relayMessageSchema rejects %s', (text) =>
   expect(relayMessageSchema.safeParse(text)).toMatchObject({ error: { message: 'not a relay message' } }),
 );
 
-test('refuses what is no JSON text', () => {
+test('relayMessageSchema rejects binary data and malformed JSON', () => {
   expect(relayMessageSchema.safeParse(new ArrayBuffer(1))).toMatchObject({ error: { message: 'not a string' } });
   expect(relayMessageSchema.safeParse('["EOSE"').success).toBe(false);
 });
@@ -44,4 +44,6 @@ test.each([
   [{ sig: null }],
   [{ tags: ['e'] }],
   [{ tags: [['e', 1]] }],
-])('an event with %o is none', (fault) => expect(parseRelayEvent({ ...event, ...fault })).toBeUndefined());
+])('parseRelayEvent returns undefined for an event with %o', (fault) =>
+  expect(parseRelayEvent({ ...event, ...fault })).toBeUndefined(),
+);

@@ -15,14 +15,16 @@ test.each([
     { fees: { admission: [{ amount: 1, unit: 'sats', period: 5 }] } },
   ],
   [['list'], {}],
-])('of %j stays %j', (document, info) => expect(JSON.parse(JSON.stringify(parseRelayInfo(document)))).toEqual(info));
+])('parseRelayInfo reads %j as %j', (document, info) =>
+  expect(JSON.parse(JSON.stringify(parseRelayInfo(document)))).toEqual(info),
+);
 
 test.each([
   ['wss://relay.example', 'https://relay.example/'],
   ['ws://relay.example/a', 'http://relay.example/a'],
   ['ftp://relay.example', undefined],
   ['relay', undefined],
-])('the document of %s lies at %s', (relay, url) => expect(relayInfoHttpUrl(relay)).toBe(url));
+])('relayInfoHttpUrl(%s) is %s', (relay, url) => expect(relayInfoHttpUrl(relay)).toBe(url));
 
 test.each([
   [{ software: 'https://git.example/Block/Velk' }, true],
@@ -30,9 +32,9 @@ test.each([
   [{ software: 'newlay', pairing_relay_url: 'wss://pair.example' }, true],
   [{ software: 'newlay' }, false],
   [undefined, false],
-])('%j is a workspace server: %s', (info, isVelk) => expect(isVelkRelayInfo(info)).toBe(isVelk));
+])('isVelkRelayInfo(%j) is %s', (info, isVelk) => expect(isVelkRelayInfo(info)).toBe(isVelk));
 
-test('what a relay says is kept; what is no such document fails', async () => {
+test('fetchRelayInfo stores the info of a relay, and rejects for an invalid document or HTTP error', async () => {
   const answer = vi.fn<() => Promise<Response>>();
   vi.stubGlobal('fetch', answer);
   answer.mockResolvedValueOnce(Response.json({ name: 'Roof' }));

@@ -6,7 +6,7 @@ const secretKey = generateSecretKey();
 const listAt = (created_at: number, tags: string[][]) =>
   finalizeEvent({ kind: 10_002, created_at, tags, content: '' }, secretKey);
 
-test('a relay list names each relay once, with its directions', () => {
+test('a relay list has each relay once, with its read and write markers, and at most 16 relays', () => {
   const tags = [
     ['r', 'one.example'],
     ['r', 'wss://two.example/', 'read'],
@@ -32,7 +32,7 @@ test('a relay list names each relay once, with its directions', () => {
   expect(parseRelayListTags({ tags: many })).toHaveLength(16);
 });
 
-test('a list counts when it is signed, newer and not empty', () => {
+test('relayListFromEvent accepts only a signed, non-empty list that is newer than the current one', () => {
   const tags = [['r', 'wss://one.example']];
   const [old, current] = [listAt(1, tags), listAt(2, tags)];
   expect(relayListFromEvent(current, old)?.relays).toHaveLength(1);

@@ -60,7 +60,7 @@ test.each([
   [400, 800],
   [0, 800],
 ])(
-  'a request from before the login is sent again (AUTH after %i ms, answers after %i ms)',
+  'a request sent before the login is repeated after it (AUTH after %i ms, answers after %i ms)',
   async (asksAfterMs, answerMs) => {
     noteRelayHabit(relay.url, 'asks');
     relay.script({ asksAfterMs, answerMs });
@@ -68,7 +68,7 @@ test.each([
   },
 );
 
-test('a relay that asks for the first time after it has answered is to be read again', async () => {
+test('an answer given before the relay’s first login challenge is reported as incomplete', async () => {
   const refuted: string[] = [];
   onTestFinished(onAnswersRefuted((url) => refuted.push(url)));
   relay.script({ asksAfterMs: 500 });
@@ -77,13 +77,13 @@ test('a relay that asks for the first time after it has answered is to be read a
   expect((await wrapsOf(stream!)).ids).toEqual([wrap.id]);
 });
 
-test('a login that takes long is not taken for accepted, if the relay has answered one before', async () => {
+test('a slow login is not assumed to be accepted if the relay has answered one before', async () => {
   noteRelayHabit(relay.url, 'answers');
   relay.script({ loginMs: 3_500 });
   expect((await wrapsOf(stream!)).ids).toEqual([wrap.id]);
 });
 
-test('one refused login hides one stream', async () => {
+test('a refused login hides only the stream of its key', async () => {
   relay.script({ refuseLogins: ({ pubkey }) => (pubkey === other!.pk ? 'error: busy' : undefined) });
   registerStreamAuthKeys([other!]);
   expect(await wrapsOf(stream!, other!)).toEqual({ ids: [wrap.id], hidden: [other!.pk] });
@@ -91,9 +91,9 @@ test('one refused login hides one stream', async () => {
 });
 
 test.each([
-  ['an old-style message', true, sentTo(4, other!.pk)],
-  ['a wrap to nobody', true, sentTo(1_059)],
-  ['a wrap to somebody', false, sentTo(1_059, other!.pk)],
+  ['a legacy message', true, sentTo(4, other!.pk)],
+  ['a wrap without a recipient', true, sentTo(1_059)],
+  ['a wrap with a recipient', false, sentTo(1_059, other!.pk)],
 ])('a relay that refuses all logins and sends %s may hide other wraps: %o', async (_, mayHide, event) => {
   relay.clear();
   relay.add(event);

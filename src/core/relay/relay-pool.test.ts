@@ -51,7 +51,7 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-describe('one bad relay among the good', () => {
+describe('with one faulty relay', () => {
   const [shared, first, second] = [0, 1, 2].map((age) => sign({ content: `${age}`, created_at: NOW - age }));
   beforeEach(() => {
     relays[0].add(shared!, first!);
@@ -65,17 +65,17 @@ describe('one bad relay among the good', () => {
     ['closing requests', { closeRequests: 'error: busy' }, [shared, second]],
     ['cutting sockets', { cutAfter: 1 }, [shared, second]],
     ['sending junk', { junk: ['{', '["EVENT"]'] }, [shared, first, second]],
-  ])('a query with one relay %s', async (_, script, expected) => {
+  ])('query returns the available events with one relay %s', async (_, script, expected) => {
     relays[0].script(script);
     expect(idsOf(await pool.query([{ kinds: [1] }]))).toEqual(idsOf(expected as NostrEvent[]));
   });
 
-  test('a query that no relay answers fails', async () => {
+  test('query rejects if no relay answers', async () => {
     for (const relay of relays) relay.script({ down: true });
     await expect(pool.query([{ kinds: [1] }])).rejects.toThrow("can't be reached");
   });
 
-  test('queryRelaySet tells who answered', async () => {
+  test('queryRelaySet reports which relays answered and which failed', async () => {
     relays[0].script({ closeRequests: 'error: busy' });
     const urls = relays.map(({ url }) => url);
     const result = await queryRelaySet(pool, urls, [{ kinds: [1] }]);
@@ -83,7 +83,7 @@ describe('one bad relay among the good', () => {
     expect(idsOf(result.events)).toEqual(idsOf([shared!, second!]));
   });
 
-  test('a live request has each event once, one end of stored events, and what comes later', async () => {
+  test('a live request yields each event once, a single EOSE, and then new events', async () => {
     const reader = new AbortController();
     const received: RelayMessage[] = [];
     const late = sign({ content: 'late' });
@@ -95,7 +95,7 @@ describe('one bad relay among the good', () => {
     expect(received.map(([type]) => type)).toEqual(['EVENT', 'EVENT', 'EVENT', 'EOSE', 'EVENT']);
   });
 
-  test('an event is published when one relay takes it', async () => {
+  test('an event is published if one relay accepts it, and rejects if none does', async () => {
     relays[0].script({ refuseEvents: 'blocked: not you' });
     await pool.event(sign({ content: 'taken' }));
     relays[1].script({ refuseEvents: 'blocked: not you' });
@@ -103,7 +103,7 @@ describe('one bad relay among the good', () => {
   });
 });
 
-test('only relay addresses are opened, and each relay once', () => {
+test('pool.relay throws for an invalid relay address, and returns one client per relay', () => {
   expect(() => pool.relay('https://relay.example')).toThrow('Refusing to open non-relay URL: "https://relay.example"');
   expect(() => pool.relay('wss:///path')).toThrow(TypeError);
   expect(pool.relay('WSS://Relay.example/')).toBe(pool.relay('wss://relay.example'));
@@ -119,24 +119,24 @@ describe('encrypted streams', () => {
     relays[0].add(wrap);
   });
 
-  test('a request for a stream waits until its key has logged in', async () => {
+  test('a request for a stream waits for the login of its key', async () => {
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
   });
 
-  test('so does one for the wraps sent to the account', async () => {
+  test('a request for wraps sent to the account waits for the account’s login', async () => {
     const sent = sign({ kind: 1059, tags: [['p', getPublicKey(secretKey)]] }, generateSecretKey());
     relays[0].add(sent);
     const request = [{ kinds: [1059], '#p': [getPublicKey(secretKey)] }];
     expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([sent.id]);
   });
 
-  test('and one for groups, of which strangers see fewer', async () => {
+  test('a request for group metadata is sent after the login', async () => {
     await pool.relay(relays[0].url).query([{ kinds: [39_000] }]);
     expect(relays[0].received.map(([type]) => type).slice(0, 2)).toEqual(['AUTH', 'REQ']);
   });
 
-  test('a relay that takes logins without a word is waited for once', async () => {
+  test('a relay that does not answer logins is waited for only once', async () => {
     relays[0].script({ takesSilently: ({ kind }) => kind === LOGIN_KIND });
     const later = generateSecretKey();
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
@@ -147,7 +147,7 @@ describe('encrypted streams', () => {
     await vi.waitFor(() => expect(streamAuthSettled(relays[0].url, [getPublicKey(later)])).toBe(true));
   });
 
-  test('a relay that takes one login a socket is not waited for', async () => {
+  test('a relay that accepts only one login per socket is not waited for', async () => {
     relays[0].script({
       login: 'everyone',
       refuseLogins: ({ pubkey }) => (pubkey === stream ? 'auth-required: need reconnect' : undefined),
@@ -158,14 +158,14 @@ describe('encrypted streams', () => {
     expect(streamAuthSettled(relays[0].url, [stream])).toBe(true);
   });
 
-  test('a key that comes later logs in on the open socket', async () => {
+  test('a key that is registered later logs in on the open socket', async () => {
     const relay = pool.relay(relays[0].url);
     expect(await relay.query(request)).toEqual([]);
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
   });
 
-  test('the streams on the screen are asked for before hundreds of others log in', async () => {
+  test('the keys of visible streams log in before hundreds of others', async () => {
     const others = Array.from({ length: 200 }, () => generateSecretKey()).map((sk) => ({ pk: getPublicKey(sk), sk }));
     const relay = pool.relay(relays[0].url);
     expect(await relay.query(request)).toEqual([]);
@@ -177,7 +177,7 @@ describe('encrypted streams', () => {
     hide();
   });
 
-  test('a slow signer holds nothing up, and logs in when it is ready', async () => {
+  test('a slow signer delays no request for a stream, and logs in when it is ready', async () => {
     pool.configure(setupFor(accountOf(secretKey, 1_500)));
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([wrap.id]);
@@ -189,7 +189,7 @@ describe('encrypted streams', () => {
 const loginsOf = (relay: TestRelay): string[] =>
   relay.received.flatMap(([type, event]) => (type === 'AUTH' ? [(event as NostrEvent).pubkey] : []));
 
-test('a relay that lets nobody read without a login gets one of nobody, until somebody signs in', async () => {
+test('a relay that requires a login gets one from a temporary key until the user signs in', async () => {
   const [relay] = relays;
   relay.add(sign());
   relay.script({ login: 'everyone' });
@@ -207,7 +207,7 @@ test('a relay that lets nobody read without a login gets one of nobody, until so
   await vi.waitFor(() => expect(relay.socketCount).toBe(1));
 });
 
-test('another account gets sockets on which only it has logged in', async () => {
+test('after an account switch, only the new account logs in on the new sockets', async () => {
   relays[0].script({ login: 'everyone' });
   await pool.relay(relays[0].url).query([{ kinds: [1] }]);
   const opened = new Promise((resolve) => onRelaySocketOpen(resolve));
@@ -218,7 +218,7 @@ test('another account gets sockets on which only it has logged in', async () => 
   await vi.waitFor(() => expect(relays[0].socketCount).toBe(1));
 });
 
-describe('a relay that only a link names', () => {
+describe('a relay known only from a link', () => {
   const STRANGER = 'wss://stranger.example';
   const logins = () => relays[0].received.filter(([type]) => type === 'AUTH');
   beforeEach(async () => {
@@ -229,7 +229,7 @@ describe('a relay that only a link names', () => {
     registerStreamAuthKeys([{ pk: getPublicKey(secretKey), sk: secretKey }]);
   });
 
-  test('is read by nobody in particular, and gets its logins when it is wanted for more', async () => {
+  test('gets no login with guest requests, only with ordinary ones', async () => {
     relays[0].add(sign());
     // The relay asks for a login and refuses events without one.
     relays[0].script({ login: 'streams' });
@@ -241,13 +241,16 @@ describe('a relay that only a link names', () => {
     await vi.waitFor(() => expect(logins().length).toBeGreaterThan(0));
   });
 
-  test.each(['ws://127.0.0.1:1', 'wss://router.lan', 'ws://[::1]:7777'])('is not called at %s', (url) => {
-    expect(() => pool.asGuest.relay(url)).toThrow('private');
-    const chosen = pool.relay(url);
-    expect(pool.asGuest.relay(url)).toBe(chosen);
-  });
+  test.each(['ws://127.0.0.1:1', 'wss://router.lan', 'ws://[::1]:7777'])(
+    'is refused at the private address %s, unless it is already in use',
+    (url) => {
+      expect(() => pool.asGuest.relay(url)).toThrow('private');
+      const chosen = pool.relay(url);
+      expect(pool.asGuest.relay(url)).toBe(chosen);
+    },
+  );
 
-  test('shares a few places with all others that a message names, and is left when nobody needs it', async () => {
+  test('shares a few sockets with other such relays, and is disconnected when unused', async () => {
     relays[0].add(sign());
     let most = 0;
     const named = Array.from({ length: 245 }, (_, at) => `${STRANGER}/${at}`);
@@ -271,7 +274,7 @@ describe('a relay that only a link names', () => {
     expect([...pool.relays.values()]).toContain(inUse);
   });
 
-  test('gives its place up when whoever waits for one has left', async () => {
+  test('frees its socket when the pending requests are aborted', async () => {
     relays[0].script({ silent: true });
     const leaving = new AbortController();
     const ask = (at: number) =>
@@ -287,7 +290,7 @@ describe('a relay that only a link names', () => {
     expect(await pool.asGuest.relay(STRANGER).query([{ kinds: [1] }])).toEqual([]);
   });
 
-  test('does not learn who looks at its page, until they choose it', async () => {
+  test('does not learn the user’s key from a visit to its page, until the user joins', async () => {
     const me = getPublicKey(secretKey);
     relays[0].add(sign());
     relays[0].script({ login: 'streams' });
@@ -305,7 +308,7 @@ describe('a relay that only a link names', () => {
     leave();
   });
 
-  test('does not learn it either when they return to its page', () => {
+  test('is still visited as a stranger if the user returns to its page within a minute', () => {
     const url = `${STRANGER}/again`;
     vi.useFakeTimers();
     visitAsStranger(url)();
@@ -319,7 +322,7 @@ describe('a relay that only a link names', () => {
     vi.useRealTimers();
   });
 
-  test('is called there when the account has chosen it', async () => {
+  test('may have a private address if the account has chosen it', async () => {
     expect(await pool.asGuest.relay(relays[1].url).query([{ kinds: [1] }])).toEqual([]);
   });
 });

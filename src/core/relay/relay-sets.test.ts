@@ -19,17 +19,19 @@ const config = {
 const sets = planRelaySets(config, 'a'.repeat(64), ['groups.example', 'wss://app.example/']);
 const [app, groups, read, write] = ['app', 'groups', 'read', 'write'].map((name) => `wss://${name}.example`);
 
-test('events go to the write relays, the group servers and the broadcast relays', () =>
+test('events are sent to the write relays, the group servers and the broadcast relays', () =>
   expect(sets.poolWriteRelays).toEqual([app, groups, write, 'wss://broadcast.example']));
 
 test.each([
-  ['known kinds', [{ kinds: [1] }], [app, read, write]],
-  ['any kind', [{ kinds: [1] }, { ids: [] }], [app, groups, read, write]],
+  ['notes', [{ kinds: [1] }], [app, read, write]],
+  ['events of any kind', [{ kinds: [1] }, { ids: [] }], [app, groups, read, write]],
   ['the group list', [{ kinds: [10_009] }], [app, groups, read, write]],
   ['words', [{ kinds: [0], search: 'ana' }], ['wss://search.example']],
-])('a request for %s', (_, filters, relays) => expect(requestRelays(sets, filters)).toEqual(relays));
+])('requestRelays selects the relays to ask for %s', (_, filters, relays) =>
+  expect(requestRelays(sets, filters)).toEqual(relays),
+);
 
-test('a choice that leaves nothing falls back to all read relays', () => {
+test('requestRelays falls back to all read relays if the settings leave none', () => {
   const bare = planRelaySets({ ...config, useAppRelays: false, useUserRelays: false, searchRelays: [] }, undefined, [
     'groups.example',
   ]);

@@ -7,7 +7,7 @@ import type { OpenSocket } from './relay-link.ts';
 
 const pubkeyOf = (index: number) => index.toString(16).padStart(64, '0');
 
-test('what more people write than fit into a request comes as one answer, and goes on', async () => {
+test('a request for 2,500 authors is split, yields a single EOSE and continues live', async () => {
   const relay = await startTestRelay({ maxChars: 65_536 });
   const write = (author: number) => {
     const rumor = { kind: 4, pubkey: pubkeyOf(author), created_at: 1_000 + author, tags: [], content: '' };

@@ -49,7 +49,7 @@ const ask = (kind: number, turn?: RequestTurn, more: Partial<TestRequest> = {}):
 };
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test('what is asked for in one moment goes together, and the live subscription first', async () => {
+test('concurrent requests share messages, and the most urgent ones are sent first', async () => {
   ask(1);
   ask(2);
   ask(3, 'later');
@@ -64,7 +64,7 @@ test('what is asked for in one moment goes together, and the live subscription f
   expect(asked.at(-1)).toEqual([4]);
 });
 
-test('the relay is told only when nobody needs a message any more', async () => {
+test('a shared subscription is closed on the relay once all its requests are removed', async () => {
   const requests = [ask(1), ask(2)];
   await pass(0);
   turns.remove(requests[0]!);
@@ -73,7 +73,7 @@ test('the relay is told only when nobody needs a message any more', async () => 
   expect(closed).toEqual(['1']);
 });
 
-test('what nobody waits for takes ten messages a minute at most, and people wait for none of it', async () => {
+test('background requests use at most ten messages a minute, and do not delay others', async () => {
   ask(0, 'first');
   const timer = setInterval(() => ask(asked.length + 1, 'later'), 400);
   await pass(30_000);
@@ -86,7 +86,7 @@ test('what nobody waits for takes ten messages a minute at most, and people wait
   expect(asked.length).toBeLessThanOrEqual(10 + 1);
 });
 
-describe('a relay that was asked more than many allow', () => {
+describe('a relay that got more requests than many relays allow', () => {
   const askMuch = async () => {
     for (let kind = 0; kind < 12; kind++) {
       ask(kind);
@@ -94,7 +94,7 @@ describe('a relay that was asked more than many allow', () => {
     }
   };
 
-  test('is asked on when it answers as before', async () => {
+  test('gets further requests immediately if it answers as fast as before', async () => {
     await askMuch();
     for (const turn of [undefined, 'bulk'] as const) {
       ask(100, turn);
@@ -104,7 +104,7 @@ describe('a relay that was asked more than many allow', () => {
     }
   });
 
-  test('is asked on when it is only busy with long answers', async () => {
+  test('gets further requests immediately if it is only busy with a long answer', async () => {
     answerMs = (name) => (name === '11' ? 6_000 : 20);
     const flood = setInterval(() => turns.heard(), 100);
     await askMuch();
@@ -118,7 +118,7 @@ describe('a relay that was asked more than many allow', () => {
     expect(asked.length - count).toBe(5);
   });
 
-  test.each([10, 11])('gets one message every six seconds when it allows %d at once', async (size) => {
+  test.each([10, 11])('gets about one message every six seconds if it allows bursts of %d', async (size) => {
     let dueMs = performance.now();
     answerMs = () => {
       dueMs = Math.max(dueMs, performance.now()) + 6_000;
@@ -144,7 +144,7 @@ describe('a relay that was asked more than many allow', () => {
   });
 });
 
-test('what was refused together with others is asked once more alone', async () => {
+test('requests that were refused in a shared message are sent once more, each alone', async () => {
   const requests = [ask(1), ask(2)];
   await pass(0);
   const refused = turns.closed('1');
@@ -154,7 +154,7 @@ test('what was refused together with others is asked once more alone', async () 
   expect(turns.askAlone(requests[0]!)).toBe(false);
 });
 
-test('a live request that is sent again and not answered is missed after 15 s, then after twice as long', async () => {
+test('an unanswered live request is reported after 15 s, then after twice as long each time', async () => {
   answerMs = () => Infinity;
   const request = ask(1, undefined, { isLive: true });
   for (const ms of [15_000, 30_000, 60_000]) {

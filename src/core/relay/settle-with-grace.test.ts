@@ -12,10 +12,10 @@ const after = <Value>(ms: number, value: Value): Promise<Value> =>
   new Promise((resolve) => setTimeout(resolve, ms, value));
 
 test.each([
-  ['the grace period begins with the first to settle', 2_000, 2_100, 'pending'],
-  ['without one all have their time', 0, 5_000, 'fulfilled'],
-  ['nobody waits once all are done', 60_000, 5_000, 'fulfilled'],
-])('%s', async (_, graceMs, endsMs, status) => {
+  ['starts the grace period when the first promise settles', 2_000, 2_100, 'pending'],
+  ['waits for all promises without a grace period', 0, 5_000, 'fulfilled'],
+  ['resolves as soon as all promises have settled', 60_000, 5_000, 'fulfilled'],
+])('settleWithGrace %s', async (_, graceMs, endsMs, status) => {
   let results: readonly GraceResult<string>[] | undefined;
   const refusal = after(200, '').then(() => Promise.reject(new Error('refused')));
   const waiting = settleWithGrace([after(100, 'quick'), refusal, after(5_000, 'slow')], graceMs);

@@ -22,21 +22,21 @@ const vector = {
 };
 
 describe.each([
-  ['curve library', curveLibraryEngine],
-  ['compiled module', compiledEngine],
+  ['the curve library', curveLibraryEngine],
+  ['the compiled module', compiledEngine],
 ])('%s', (_, engine) => {
   test.each([
     ['the published vector', vector, true],
     ['an upper-case signature', { ...vector, sig: vector.sig.toUpperCase() }, true],
-    ['a fresh event', signed, true],
+    ['a newly signed event', signed, true],
     ["another author's signature", { ...signed, sig: other.sig }, false],
     ['another message', { ...vector, id: signed.id }, false],
-    ['a key that is no point', { ...signed, pubkey: 'f'.repeat(64) }, false],
+    ['a public key that is no point of the curve', { ...signed, pubkey: 'f'.repeat(64) }, false],
     ['an empty signature', { ...signed, sig: '' }, false],
-    ['digits that are none', { ...signed, sig: 'é'.repeat(128) }, false],
-  ])('checks %s', (_name, triple, valid) => expect(engine.verify(triple)).toBe(valid));
+    ['a signature without hex digits', { ...signed, sig: 'é'.repeat(128) }, false],
+  ])('verify accepts only valid signatures: %s', (_name, triple, valid) => expect(engine.verify(triple)).toBe(valid));
 
-  test('signs what any client accepts, and nothing with a malformed job', () => {
+  test('sign returns a valid signature, and null for a malformed hash or secret key', () => {
     const sig = engine.sign({ hash: signed.id, sk: secretKey });
     expect(curveLibraryEngine.verify({ sig: sig ?? '', id: signed.id, pubkey: signed.pubkey })).toBe(true);
     expect(engine.sign({ hash: 'no hash', sk: secretKey })).toBeNull();
@@ -44,13 +44,13 @@ describe.each([
     expect(engine.sign({ hash: signed.id, sk: new Uint8Array(5) })).toBeNull();
   });
 
-  test('finds the public key of a secret one', () => {
+  test('publicKey derives the public key, and returns null for an invalid secret key', () => {
     expect(engine.publicKey(secretKey)).toBe(signed.pubkey);
     expect(engine.publicKey(new Uint8Array(32))).toBeNull();
     expect(engine.publicKey(new Uint8Array(5))).toBeNull();
   });
 
-  test('tells public keys from other numbers', () => {
+  test('isPublicKey is true only for points of the curve', () => {
     const numbers = [signed.pubkey, vector.pubkey, 'f'.repeat(64), '0'.repeat(64), `${'0'.repeat(63)}5`];
     expect(numbers.map((hex) => engine.isPublicKey(hex))).toEqual([true, true, false, false, false]);
   });
@@ -58,7 +58,7 @@ describe.each([
   test.each([
     ['short', 'añ😀"\n'],
     ['a megabyte long', 'ab😀'.repeat(200_000)],
-  ])('hashes a text that is %s', (_name, content) => {
+  ])('hashOf returns the event id for a text that is %s', (_name, content) => {
     const event = finalizeEvent({ kind: 1, created_at: 1, tags: [['t', 'x']], content }, secretKey);
     expect(engine.hashOf(serializeEvent(event))).toBe(event.id);
   });
@@ -66,9 +66,9 @@ describe.each([
 
 // Test case 2 of RFC 4231.
 test.each([
-  ['curve library', curveLibraryEngine],
-  ['compiled module', compiledEngine],
-])('%s authenticates messages, also long ones and again with the same key', (_, engine) => {
+  ['the curve library', curveLibraryEngine],
+  ['the compiled module', compiledEngine],
+])('%s computes correct HMACs, also for long messages and repeated keys', (_, engine) => {
   const key = utf8ToBytes('Jefe');
   const mac = '5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843';
   const long = new Uint8Array(140_000).fill(7);
@@ -78,7 +78,7 @@ test.each([
   }
 });
 
-test('the compiled module tells authors apart after more of them than it remembers', () => {
+test('the compiled module verifies correctly with more authors than its cache holds', () => {
   const triples = Array.from({ length: 300 }, () => {
     const sk = generateSecretKey();
     return { id: signed.id, sig: compiledEngine.sign({ hash: signed.id, sk }) ?? '', pubkey: getPublicKey(sk) };

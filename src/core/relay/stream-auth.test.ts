@@ -42,7 +42,7 @@ function answer(pubkey: string, accepted: boolean, message = ''): void {
   noteStreamAuthAnswer(RELAY, `login of ${pubkey}`, accepted, message);
 }
 
-test('registering tells what is new: a key, its secret, relays, or that it is good everywhere', () => {
+test('registerStreamAuthKeys returns the keys that are new or gained a secret key or relays', () => {
   const heard: (readonly string[])[] = [];
   const release = onStreamKeysAdded((pubkeys) => heard.push(pubkeys));
   expect(registerStreamAuthKeys([{ pk: first.pk }], [RELAY])).toEqual([first.pk]);
@@ -57,7 +57,7 @@ test('registering tells what is new: a key, its secret, relays, or that it is go
   expect(heard).toHaveLength(4);
 });
 
-test('lent keys log in for as long as somebody reads with them, and registered ones for good', () => {
+test('lent keys are used until they are released, and registered keys permanently', () => {
   const { pk } = second;
   const releases = [[first, second], [second], [first]].map((lent) => lendStreamAuthKeys(lent, [RELAY]));
   registerStreamAuthKeys([first], [RELAY]);
@@ -68,7 +68,7 @@ test('lent keys log in for as long as somebody reads with them, and registered o
   expect(left).toEqual([[first.pk, pk], [first.pk], [first.pk]]);
 });
 
-test('each key is signed once for a challenge, and anew for the next', () => {
+test('each key is signed once per challenge, and again for the next one unless it was accepted', () => {
   registerStreamAuthKeys([...keys, { pk: 'f'.repeat(64) }]);
   noteStreamChallenge(RELAY, 'one');
   expect(pickStreamKeysToSign(RELAY)).toEqual(keys.map(({ pk }) => pk));
@@ -86,7 +86,7 @@ describe('a relay that refuses stream keys', () => {
     noteStreamChallenge(RELAY, 'one');
   });
 
-  test('is left alone for an hour, but for one key at each new challenge', () => {
+  test('is blocked, except for one key per new challenge, until it accepts a key', () => {
     for (const { pk } of keys.slice(0, 3)) answer(pk, false, 'restricted: no');
     expect(isStreamAuthBlocked(RELAY)).toBe(true);
     expect(streamAuthSettled(RELAY, [first.pk])).toBe(true);
@@ -98,7 +98,7 @@ describe('a relay that refuses stream keys', () => {
     expect(isStreamAuthBlocked(RELAY)).toBe(false);
   });
 
-  test('is not blocked by rate limits, or once it has taken a key', () => {
+  test('is not blocked because of rate limits, or after it has accepted a key', () => {
     for (const { pk } of keys) answer(pk, false, 'rate-limited: slow down');
     expect(isStreamAuthBlocked(RELAY)).toBe(false);
     expect(takeStaleStreamKeys(RELAY)).toEqual(keys.map(({ pk }) => pk));
@@ -108,7 +108,7 @@ describe('a relay that refuses stream keys', () => {
   });
 });
 
-test('readers wait for a login 12 s, then 24 s, and so on up to five minutes; each time it is sent again', () => {
+test('requests wait 12 s for a login, then twice as long each time, up to five minutes', () => {
   registerStreamAuthKeys(keys);
   expect(streamAuthSettled(RELAY, [first.pk])).toBe(true); // never challenged
   const stale = vi.fn<(relay: string) => void>();
@@ -128,7 +128,7 @@ test('readers wait for a login 12 s, then 24 s, and so on up to five minutes; ea
   release();
 });
 
-test('logins are signed by their keys for this relay and challenge, singly or in batches', async () => {
+test('logins are signed for the given relay and challenge, singly or in batches of 64', async () => {
   vi.useRealTimers();
   const many = Array.from({ length: 70 }, () => generateSecretKey()).map((sk) => ({ pk: getPublicKey(sk), sk }));
   registerStreamAuthKeys([...many, { pk: 'f'.repeat(64) }]);

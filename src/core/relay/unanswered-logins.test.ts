@@ -21,7 +21,7 @@ function logIn(id: string, waitMs: number): readonly string[] {
   return logins.takeSilent();
 }
 
-test('a login counts as taken when the relay has gone on without a word; the next ones do so at once', () => {
+test('a login counts as accepted after 3 s without an answer, and later ones immediately', () => {
   logins.noteRead(steadyMs());
   logins.add('unread');
   vi.advanceTimersByTime(10_000);
@@ -34,14 +34,14 @@ test('a login counts as taken when the relay has gone on without a word; the nex
   expect(logIn('second', 0)).toEqual(['second']);
 });
 
-test('a relay that was only slow is waited for again', () => {
+test('a relay that answered a login late is waited for again', () => {
   expect(logIn('first', 3_000)).toEqual(['first']);
   expect(logins.noteAnswer('first', true)).toBe(true);
   expect(logIn('second', 3_000)).toEqual([]);
   expect(logins.noteAnswer('second', true)).toBe(true);
 });
 
-test('the next visit remembers whom not to wait for, until that relay answers', () => {
+test('a relay that does not answer logins is remembered after a reload, until it answers one', () => {
   let stored: string | null = null;
   vi.stubGlobal('localStorage', {
     getItem: () => stored,

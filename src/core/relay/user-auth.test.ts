@@ -24,8 +24,8 @@ function authWith(isLocalKey: boolean, signedBy = PUBKEY) {
 
 test.each([
   ['a local key', true, [5_000, 5_000, 5_000, 5_000]],
-  ['a signer that asks a person', false, [5_000, 20_000, 60_000, 60_000]],
-])('new sockets make %s sign only so often', async (_, isLocalKey, holdsMs) => {
+  ['a signer that asks the user', false, [5_000, 20_000, 60_000, 60_000]],
+])('UserAuth limits how often %s signs after reconnects', async (_, isLocalKey, holdsMs) => {
   const { auth, signEvent } = authWith(isLocalKey);
   await auth.sign(RELAY, 'challenge 0', () => undefined);
   for (const [index, holdMs] of holdsMs.entries()) {
@@ -41,7 +41,7 @@ test.each([
   await auth.sign(RELAY, 'much later', () => undefined);
 });
 
-test('one challenge is signed once, and what was held for a dead socket joins the login of the next', async () => {
+test('a challenge is signed once, and a login for a closed socket resolves with the next one', async () => {
   const { auth, signEvent } = authWith(true);
   const logins = [auth.sign(RELAY, 'one', () => undefined), auth.sign(RELAY, 'one', () => undefined)];
   await Promise.all(logins);
@@ -56,7 +56,7 @@ test('one challenge is signed once, and what was held for a dead socket joins th
   expect(signEvent).toHaveBeenCalledTimes(2);
 });
 
-test('nobody logs in without an account, or as somebody else', async () => {
+test('UserAuth rejects without an account, or if the signer uses another account', async () => {
   const signedOut = new UserAuth(() => undefined);
   await expect(signedOut.sign(RELAY, 'one', () => undefined)).rejects.toThrow('no signer available');
   const { auth } = authWith(true, 'b'.repeat(64));

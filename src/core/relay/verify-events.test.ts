@@ -22,7 +22,7 @@ beforeEach(async () => {
   verifier = await import('./verify-events.ts');
 });
 
-test('one verdict for each event, and one check for each signature', async () => {
+test('verifyEvents returns a verdict for each event, and checks each signature once', async () => {
   const verifyBatch = vi.fn<BatchVerifier>(async (triples) => triples.map(({ sig }) => sig !== one.sig));
   const verdicts = await verifier.verifyEvents([two, altered, forged, two, three], verifyBatch);
   expect(verdicts).toEqual([true, false, false, true, true]);
@@ -31,12 +31,12 @@ test('one verdict for each event, and one check for each signature', async () =>
 
 test.each([
   ['fails', () => Promise.reject(new Error('worker died'))],
-  ['answers too little', async () => [true]],
-])('a verifier that %s has given no verdict', async (_, verifyBatch) => {
+  ['returns too few verdicts', async () => [true]],
+])('verifyEvents checks the events itself if the batch verifier %s', async (_, verifyBatch) => {
   expect(await verifier.verifyEvents([one, forged, three], verifyBatch)).toEqual([true, false, true]);
 });
 
-test('a valid id needs no second check, but its content does', async () => {
+test('verifyEvent checks the signature of an id only once, but the content each time', async () => {
   expect(verifier.verifyEvent(forged)).toBe(false);
   expect(verifier.verifyEvent(two)).toBe(true);
   expect(verifier.verifyEvent(forged)).toBe(true); // the id commits to the author

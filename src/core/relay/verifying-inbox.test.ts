@@ -10,7 +10,7 @@ const frameOf = (kind: number): RelayFrame => [
   finalizeEvent({ kind, created_at: 1, tags: [], content: '' }, secretKey),
 ];
 
-test('events and their end stay in order, and other frames overtake them', async () => {
+test('events and their EOSE stay in order, and other frames are delivered before them', async () => {
   const received: string[] = [];
   const inbox = new VerifyingInbox(([type]) => {
     received.push(type);
@@ -21,7 +21,7 @@ test('events and their end stay in order, and other frames overtake them', async
   expect(received).toEqual(['NOTICE', 'EVENT', 'EOSE']);
 });
 
-test('readers get the end of an answer even when its events can not be checked', async () => {
+test('EOSE is delivered even if the events cannot be verified', async () => {
   const received: RelayFrame[] = [];
   const inbox = new VerifyingInbox((frame) => received.push(frame), {
     skipVerify: () => {

@@ -7,7 +7,7 @@ import { getLocalDb, wipeLocalDatabases } from './local-db.ts';
 const ownDatabases = async () =>
   (await indexedDB.databases()).flatMap(({ name }) => (name?.startsWith('ostrel:') ? [name] : []));
 
-test('two tabs share the database, and a wipe in one leaves nothing in either', async () => {
+test('two tabs share the database, and a wipe in one tab deletes it for both', async () => {
   const otherTab = new IndexedDBSarvikDB();
   const messages = Array.from({ length: 200 }, (_, n) => ({
     id: String(n).padStart(64, '0'),
@@ -35,7 +35,7 @@ test('two tabs share the database, and a wipe in one leaves nothing in either', 
   expect(localStorage.getItem(OWED_DELETIONS_KEY)).toBeNull();
 });
 
-test.each(['a worker', 'the page, if no worker can'])('thousands of records are stored by %s', async (who) => {
+test.each(['a worker', 'the page if there are no workers'])('2,000 records are stored by %s', async (who) => {
   const isWorking = who === 'a worker';
   // Ends the previous test's worker.
   await runExitResets();

@@ -61,7 +61,7 @@ describe.each<[string, () => SarvikDB]>([
   ['the browser', () => new IndexedDBSarvikDB()],
   ['a shell', () => new NativeSarvikDB(shellBridge(new IndexedDBSarvikDB()))],
 ])('the device database of %s', (_, open) => {
-  test('does what is asked of a key in the order it was asked', async () => {
+  test('runs operations on a key in the order of the calls', async () => {
     const { kv } = open();
     const answers = [
       kv.get('k'),
@@ -75,7 +75,7 @@ describe.each<[string, () => SarvikDB]>([
     expect(await kv.get('k')).toBeNull();
   });
 
-  test('builds a value on the one before, and keeps its turn', async () => {
+  test('update builds on the previous value, in the order of the calls', async () => {
     const { kv } = open();
     const add = (text: string) => (value: unknown) => `${value as string}${text}`;
     const done = [kv.set('k', 'a'), kv.update('k', add('b')), kv.update('k', add('c')), kv.get('k')];
@@ -90,7 +90,7 @@ describe.each<[string, () => SarvikDB]>([
     await expect(kv.update('k', fail)).rejects.toThrow('can’t be changed');
   });
 
-  test('what was removed can be written again, also when it was just being written', async () => {
+  test('a removed event can be stored again, even if it was removed while it was being written', async () => {
     const store = open().tenant('main');
     for (let turns = 0; turns < 10; turns++) {
       const event = rumor(`event ${turns}`);
@@ -111,18 +111,18 @@ describe.each<[string, () => SarvikDB]>([
     [{ prefix: 'a:', end: 'a' }, {}, []],
     [{ prefix: '\uffff' }, {}, ['\uffff1']],
     [{}, { limit: 1 }, ['a:1']],
-  ])('lists %j with %j', async (selector, options, keys) => {
+  ])('kv.list(%j, %j) returns the matching entries in order', async (selector, options, keys) => {
     const { kv } = open();
     await Promise.all(['b:1', 'a:2', 'a:1', 'a:3', '\uffff1'].map((key) => kv.set(key, key)));
     expect(await kv.list(selector, options)).toEqual(keys.map((key) => ({ key, value: key })));
   });
 
-  test('refuses a selector with a prefix and both bounds', async () => {
+  test('kv.list rejects a selector with a prefix and both bounds', async () => {
     const selector = { prefix: 'a', start: 'a1', end: 'a2' } as unknown as KvSelector;
     await expect(open().kv.list(selector)).rejects.toThrow(TypeError);
   });
 
-  test('forgets an event in every tenant for good', async () => {
+  test('forget deletes an event from every tenant, and the event cannot be stored again', async () => {
     const db = open();
     const [main, community] = [db.tenant('main'), db.tenant('t2:c')];
     await Promise.all([main.event(rumor('x')), community.event(rumor('x')), main.event(rumor('y'))]);
@@ -132,15 +132,15 @@ describe.each<[string, () => SarvikDB]>([
   });
 });
 
-describe('the browser', () => {
-  test('a value that cannot be stored fails alone', async () => {
+describe('the browser’s database', () => {
+  test('a value that cannot be stored rejects, and concurrent writes succeed', async () => {
     const { kv } = new IndexedDBSarvikDB();
     const results = await Promise.allSettled([kv.set('bad', () => {}), kv.set('good', 1), kv.get('good')]);
     expect(results.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
     expect(await kv.get('good')).toBe(1);
   });
 
-  test('what one tab forgets, another neither keeps nor stores again', async () => {
+  test('an event that one tab forgets is deleted in other tabs, and not stored there again', async () => {
     const [here, there] = [new IndexedDBSarvikDB(), new IndexedDBSarvikDB()];
     const store = there.tenant('main');
     await store.event(rumor('kept')); // by now it has loaded the ids of deleted events
@@ -152,7 +152,7 @@ describe('the browser', () => {
     for (const db of [here, there]) db.close();
   });
 
-  test('tabs that change a value at once lose nothing, and hear what the other has stored', async () => {
+  test('concurrent updates in two tabs are all kept, and watch reports changes of the other tab', async () => {
     const [here, there] = [new IndexedDBSarvikDB(), new IndexedDBSarvikDB()];
     const heard: string[] = [];
     const release = there.kv.watch('list:', (keys) => heard.push(...keys));
@@ -168,7 +168,7 @@ describe('the browser', () => {
     for (const db of [here, there]) db.close();
   });
 
-  test('opens the database of a newer build', async () => {
+  test('opens a database that a newer build has created', async () => {
     await new Promise((resolve) => {
       const request = indexedDB.open('ostrel:kv', 4);
       request.onupgradeneeded = () => {
@@ -181,7 +181,7 @@ describe('the browser', () => {
     expect(await kv.get('k')).toBe(1);
   });
 
-  test('without a usable database reads find nothing and writes end', async () => {
+  test('without IndexedDB, reads return nothing and writes resolve', async () => {
     Object.assign(globalThis, { indexedDB: undefined });
     const { kv } = new IndexedDBSarvikDB();
     expect(await Promise.all([kv.set('k', 1), kv.get('k'), kv.list({}), kv.delete('k')])).toEqual([
@@ -192,7 +192,7 @@ describe('the browser', () => {
     ]);
   });
 
-  test('tells what each purpose takes', async () => {
+  test('usage reports the entries and bytes of each key prefix', async () => {
     const db = new IndexedDBSarvikDB();
     await Promise.all([
       db.kv.set('folded:state:1', 'é'),
@@ -212,11 +212,11 @@ describe('the browser', () => {
   });
 });
 
-describe('a shell', () => {
+describe('a shell’s database', () => {
   const crossings: string[] = [];
   beforeEach(() => void crossings.splice(0));
 
-  test('gets the writes of one moment together, and reads see them', async () => {
+  test('gets concurrent writes in one call, and later reads include them', async () => {
     const store = new NativeSarvikDB(shellBridge(new IndexedDBSarvikDB(), crossings)).tenant('main');
     const writes = ['a', 'b'].map((id) => store.event(rumor(id)));
     expect(await store.query([{}])).toHaveLength(2);
@@ -227,13 +227,13 @@ describe('a shell', () => {
     expect(crossings).toEqual(['event a,b', 'query', 'remove', 'event a']);
   });
 
-  test('is asked once for a key until the key is written', async () => {
+  test('is read once for concurrent reads of a key, until the key is written', async () => {
     const { kv } = new NativeSarvikDB(shellBridge(new IndexedDBSarvikDB(), crossings));
     await Promise.all([kv.get('k'), kv.get('k'), kv.set('k', 1), kv.get('k')]);
     expect(crossings).toEqual(['kv get,set,get']);
   });
 
-  test('that fails loses writes loudly and answers reads with nothing', async () => {
+  test('rejects writes and returns nothing for reads if the shell fails', async () => {
     const lost = () => Promise.reject(new Error('lost'));
     const db = new NativeSarvikDB({ ...shellBridge(new IndexedDBSarvikDB()), kvOps: lost, event: lost });
     const reads = [db.kv.get('k'), db.kv.list({ prefix: 'k' })];
@@ -242,7 +242,7 @@ describe('a shell', () => {
     expect((await Promise.allSettled(writes)).map(({ status }) => status)).toEqual(Array(3).fill('rejected'));
   });
 
-  test('does not hold up a reader who has stopped waiting', async () => {
+  test('lets an aborted query reject while a write is pending', async () => {
     const never = new Promise<never>(() => {});
     const store = new NativeSarvikDB({ ...shellBridge(new IndexedDBSarvikDB()), event: () => never }).tenant('main');
     void store.event(rumor('a'));

@@ -25,13 +25,13 @@ beforeEach(async () => {
 
 test.each<[string, Partial<NostrEvent>, string | undefined, string | undefined]>([
   ['an ordinary event', {}, undefined, 'main'],
-  ['an ordinary event of a relay', {}, RELAY, 'main'],
+  ['an ordinary event from a relay', {}, RELAY, 'main'],
   ['group metadata', { kind: 39_000 }, 'WSS://groups.example/', `nip29:${RELAY}`],
-  ['a message in a group', { tags: [['h', 'g']] }, RELAY, `nip29:${RELAY}`],
-  ['group metadata of no relay', { kind: 39_000 }, undefined, undefined],
-  ['a message in a group of an unusable relay', { tags: [['h', 'g']] }, 'https://x', undefined],
+  ['a group message', { tags: [['h', 'g']] }, RELAY, `nip29:${RELAY}`],
+  ['group metadata without a relay', { kind: 39_000 }, undefined, undefined],
+  ['a group message from an invalid relay', { tags: [['h', 'g']] }, 'https://x', undefined],
   ['an ephemeral event', { kind: 20_001 }, undefined, undefined],
-])('%s is kept where it belongs, without its signature', async (_, fields, relay, tenant) => {
+])('%s is stored in the expected tenant or not at all, and without its signature', async (_, fields, relay, tenant) => {
   const given = event(fields);
   await store.event(given, { relay });
   const { sig: _sig, ...rumor } = given;
@@ -40,13 +40,13 @@ test.each<[string, Partial<NostrEvent>, string | undefined, string | undefined]>
   expect(await store.tenant(tenant ?? 'main').query([{}])).toEqual(tenant ? [rumor] : []);
 });
 
-test('a relay that is none has no events', async () => {
+test('query and count find nothing for an invalid relay', async () => {
   await store.event(event({}));
   expect(await store.query([{}], { relay: 'https://x' })).toEqual([]);
   expect(await store.count([{}], { relay: '' })).toEqual({ count: 0, approximate: false });
 });
 
-test('lookups that differ in their author become one query', async () => {
+test('concurrent lookups that differ only in their author share one query', async () => {
   const profiles = ['ana', 'ben', 'ana'].map((pubkey) => event({ pubkey, kind: 0 }));
   await Promise.all(profiles.map((profile) => store.event(profile)));
   const query = vi.spyOn(db.tenant('main'), 'query');

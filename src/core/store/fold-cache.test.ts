@@ -25,13 +25,13 @@ beforeEach(() => {
 
 test.each([
   ['plain JSON', { a: [1, null, 'x', { b: true }] }],
+  ['nested big integers, bytes, maps and sets', new Map([['k', new Set([2n ** 64n, new Uint8Array([0, 255])])]])],
   [
-    'big integers, bytes, maps and sets in each other',
-    new Map([['k', new Set([2n ** 64n, new Uint8Array([0, 255])])]]),
+    'objects that contain the type marker of the encoding',
+    { x: { __t: 'bigint', v: 'z' }, y: new Map([[1, { __t: 5, v: { __t: 'set' } }]]) },
   ],
-  ['objects that use our own mark', { x: { __t: 'bigint', v: 'z' }, y: new Map([[1, { __t: 5, v: { __t: 'set' } }]]) }],
   ['a member named __proto__', JSON.parse('{"__proto__":{"a":1},"b":2}')],
-])('%s come back as they were', (_, value) => {
+])('encodeFolded and parseFoldedJson preserve %s', (_, value) => {
   expect(parseFoldedJson(encodeFolded(value))).toEqual(value);
 });
 
@@ -39,9 +39,9 @@ test.each([
   ['{"__t":"u8","v":"0aFfzz1"}', new Uint8Array([10, 255, 0])],
   ['{"__t":"bigint","v":"1.5"}', undefined],
   ['{', undefined],
-])('reads %s', (text, value) => expect(parseFoldedJson(text)).toEqual(value));
+])('parseFoldedJson handles the malformed text %s', (text, value) => expect(parseFoldedJson(text)).toEqual(value));
 
-test('an unchanged value is written once, and each change is told once', async () => {
+test('writeFolded skips an unchanged value, and notifies subscribers once per change', async () => {
   const set = vi.spyOn(kv, 'set');
   const heard: string[] = [];
   const release = subscribeFolded((changed) => heard.push(changed));
@@ -56,7 +56,7 @@ test('an unchanged value is written once, and each change is told once', async (
   expect(await listFoldedKeys('state:')).toContain(key);
 });
 
-test('a value that could not be stored is not taken for stored', async () => {
+test('writeFolded writes the same value again if the last write failed', async () => {
   const heard = vi.fn<(key: string) => void>();
   const release = subscribeFolded(heard);
   vi.spyOn(kv, 'set').mockRejectedValueOnce(new Error('full'));
@@ -69,7 +69,7 @@ test('a value that could not be stored is not taken for stored', async () => {
   release();
 });
 
-test('readers at once share one read, and a write that lands meanwhile wins', async () => {
+test('concurrent reads share one database read, and a write in the meantime wins', async () => {
   await kv.set(`folded:${key}`, '"old"');
   const get = vi.spyOn(kv, 'get');
   const reads = [readFoldedCached(key), readFoldedCached(key)];
@@ -79,7 +79,7 @@ test('readers at once share one read, and a write that lands meanwhile wins', as
   expect(get).toHaveBeenCalledTimes(1);
 });
 
-test('a deleted value does not come back through a read that began before', async () => {
+test('a read that began before deleteFolded does not restore the deleted value', async () => {
   await kv.set(`folded:${key}`, '"old"');
   const reading = readFoldedCached(key);
   await deleteFolded(key);
@@ -89,7 +89,7 @@ test('a deleted value does not come back through a read that began before', asyn
   expect(await readFoldedCached(key)).toBe('again');
 });
 
-test('what another tab writes or deletes is read again, and told', async () => {
+test('a value that another tab writes or deletes is read again, and subscribers are notified', async () => {
   const otherTab = new IndexedDBKvStore(KV_DATABASE);
   const heard: string[] = [];
   const release = subscribeFolded((changed) => heard.push(changed));

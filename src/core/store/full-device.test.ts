@@ -41,7 +41,7 @@ const message = (id: string, created_at: number): Rumor => ({
 /** The database as the next visit finds it. */
 const reopened = () => new IndexedDBSarvikDB();
 
-test('what is known stays known beside a write that fails', async () => {
+test('a write that fails on a full device does not affect reads of other keys', async () => {
   await db.kv.set('a', 1);
   isFull = true;
   const writing = db.kv.set('b', 2);
@@ -50,7 +50,7 @@ test('what is known stays known beside a write that fails', async () => {
   expect(await Promise.all(reading)).toEqual([1, [{ key: 'a', value: 1 }]]);
 });
 
-test('an update builds on what found no room, and replaces it', async () => {
+test('update builds on a value that could not be stored, and replaces it', async () => {
   await db.kv.set('a', 1);
   isFull = true;
   const [setting, updating] = [db.kv.set('a', 2), db.kv.update('a', (value) => Number(value) * 10)];
@@ -63,7 +63,7 @@ test('an update builds on what found no room, and replaces it', async () => {
   next.close();
 });
 
-test('what finds no room can be read all the same, and is stored when there is some', async () => {
+test('data that does not fit stays readable, and is stored once there is space', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   const onFull = vi.fn<() => void>();
   const stop = onDeviceFull(onFull);

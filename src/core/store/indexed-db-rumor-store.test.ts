@@ -85,11 +85,11 @@ const filter = fc
   );
 
 describe.each([
-  ['reads lists backwards', true],
-  ['reads lists forwards only', false],
+  ['can read an index backwards', true],
+  ['can only read an index forwards', false],
 ])('in a browser that %s', (_, backwards) => {
   const { getAllRecords } = IDBIndex.prototype as { getAllRecords?: unknown };
-  test('any filters give what they mean, in order, and count the same', async () => {
+  test('query and count return the same as a plain filter over all events', async () => {
     if (!backwards) delete (IDBIndex.prototype as { getAllRecords?: unknown }).getAllRecords;
     try {
       await fc.assert(
@@ -109,7 +109,7 @@ describe.each([
   });
 });
 
-test('finds few among many, also when hundreds share a second', async () => {
+test('a query finds few events among many, even if hundreds share a second', async () => {
   const store = openStore();
   const channel = { tags: [['channel', 'general']] };
   const busy = Array.from({ length: 900 }, (_, n) =>
@@ -131,7 +131,7 @@ test('a forgotten event is not stored again', async () => {
   expect(idsOf(await store.query([{}]))).toEqual(['new']);
 });
 
-test('an event that is forgotten while it is being written goes again', async () => {
+test('an event that is forgotten while it is being written is deleted again', async () => {
   let asked = 0;
   const store = new IndexedDBRumorStore('race', 'main', async () => new Set(asked++ > 0 ? ['racing'] : []));
   await Promise.all([store.event(rumor('racing')), store.event(rumor('kept'))]);
@@ -140,7 +140,7 @@ test('an event that is forgotten while it is being written goes again', async ()
   store.close();
 });
 
-test('an event that cannot be stored fails alone', async () => {
+test('an event that cannot be stored rejects, and concurrent writes succeed', async () => {
   const store = openStore();
   const hostile = { ...rumor('x'), id: null } as unknown as Rumor;
   const [good, bad] = await Promise.allSettled([store.event(rumor('good')), store.event(hostile)]);
@@ -148,7 +148,7 @@ test('an event that cannot be stored fails alone', async () => {
   expect(idsOf(await store.query([{}]))).toEqual(['good']);
 });
 
-test('what was removed can be written again', async () => {
+test('a removed event can be stored again', async () => {
   const store = openStore();
   await store.event(rumor('a'));
   await store.remove([{ kinds: [9] }]);
@@ -184,22 +184,26 @@ describe('search', () => {
 
   test.each<[string, NostrFilter, string[]]>([
     ['words in any case', { search: 'HELLO' }, ['6', '5', '2', '1']],
-    ['a word but not another', { search: 'hello -goodbye' }, ['6', '5', '1']],
+    ['messages with one word and without another', { search: 'hello -goodbye' }, ['6', '5', '1']],
     ['a quoted word with a colon', { search: '"12:30?"' }, ['3']],
     ['a term', { search: 'conv:ana' }, ['2', '1']],
-    ['a term and a word', { search: 'conv:ben goodbye', limit: 1 }, ['4']],
-    ['the last of each', { search: 'distinct:conv' }, ['4', '5', '2']],
-    ['the last of each until a time', { search: 'distinct:conv', until: 25 }, ['2', '3']],
-    ['the last of each, none older than a time', { search: 'distinct:conv', since: 25 }, ['4', '5']],
-    ['the last of each with a word', { search: 'distinct:conv hello', limit: 1 }, ['5']],
-    ['nothing for two distinct namespaces', { search: 'distinct:conv distinct:x' }, []],
-    ['nothing for a text without meaning', { search: '""' }, []],
+    ['a term combined with a word', { search: 'conv:ben goodbye', limit: 1 }, ['4']],
+    ['the latest message of each conversation', { search: 'distinct:conv' }, ['4', '5', '2']],
+    ['the latest message of each conversation until a date', { search: 'distinct:conv', until: 25 }, ['2', '3']],
+    ['the latest message of each conversation since a date', { search: 'distinct:conv', since: 25 }, ['4', '5']],
+    [
+      'the latest message of each conversation that contains a word',
+      { search: 'distinct:conv hello', limit: 1 },
+      ['5'],
+    ],
+    ['nothing for two distinct: terms', { search: 'distinct:conv distinct:x' }, []],
+    ['nothing for empty quotes', { search: '""' }, []],
   ])('finds %s', async (_, filter, ids) => {
     const store = await openMessages();
     expect(idsOf(await store.query([filter]))).toEqual(ids);
   });
 
-  test('a tenant without terms finds nothing by them', async () => {
+  test('a tenant without installed terms finds nothing by a term', async () => {
     const store = openStore();
     await store.event(messages[0] as Rumor);
     expect(await store.query([{ search: 'conv:ana' }, { search: 'distinct:conv' }])).toEqual([]);

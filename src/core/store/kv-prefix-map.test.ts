@@ -13,7 +13,7 @@ async function storedMap(entries: Record<string, unknown>) {
   return { map: new KvPrefixMap<number>({ prefix }), prefix };
 }
 
-test('what changes while the stored entries are read is newer than they are', async () => {
+test('changes made while the stored entries load take precedence over them', async () => {
   const { map } = await storedMap({ kept: 1, changed: 1, deleted: 1, empty: null });
   const warming = map.ready();
   map.set('changed', 2);
@@ -23,7 +23,7 @@ test('what changes while the stored entries are read is newer than they are', as
   expect(map.get('changed')).toBe(2);
 });
 
-test('a reset ends a read that has begun and keeps the stored entries', async () => {
+test('resetKvPrefixMaps cancels a pending load and keeps the stored entries', async () => {
   const { map } = await storedMap({ a: 1 });
   const warming = map.ready();
   resetKvPrefixMaps();
@@ -33,7 +33,7 @@ test('a reset ends a read that has begun and keeps the stored entries', async ()
   expect(map.get('a')).toBe(1);
 });
 
-test('whoever looks into the store on hearing of a change finds it changed', async () => {
+test('latest returns the new value as soon as a subscriber is notified', async () => {
   const { map } = await storedMap({ deleted: 1, set: 1, updated: 1 });
   await map.ready();
   const changes = {
@@ -54,7 +54,7 @@ test('whoever looks into the store on hearing of a change finds it changed', asy
   }
 });
 
-test('clearing deletes what was stored, not what is set afterwards', async () => {
+test('clear deletes the stored entries, but not one that is set afterwards', async () => {
   const { map, prefix } = await storedMap({ a: 1, b: 1 });
   const clearing = map.clear();
   map.set('b', 2);
@@ -62,14 +62,14 @@ test('clearing deletes what was stored, not what is set afterwards', async () =>
   expect(await kv.list({ prefix })).toEqual([{ key: `${prefix}b`, value: 2 }]);
 });
 
-describe('beside another tab', () => {
+describe('with another tab', () => {
   let otherTab: IndexedDBKvStore;
   beforeEach(() => {
     otherTab = new IndexedDBKvStore(KV_DATABASE);
     return () => otherTab.close();
   });
 
-  test('takes over what that one sets and deletes, unless this page has changed it since', async () => {
+  test('the map adopts changes of the other tab, unless this page changed the entry since', async () => {
     const { map, prefix } = await storedMap({ a: 1, b: 1, c: 1 });
     await map.ready();
     await Promise.all([otherTab.set(`${prefix}a`, 2), otherTab.delete(`${prefix}b`), otherTab.set(`${prefix}d`, 2)]);
@@ -82,7 +82,7 @@ describe('beside another tab', () => {
     expect(await map.latest('a')).toBe(4);
   });
 
-  test('what is true of one page stays as it is there', async () => {
+  test('the map ignores changes of the other tab if hearsOtherTabs is false', async () => {
     const map = new KvPrefixMap<number>({ prefix: 'own:', hearsOtherTabs: false });
     await map.ready();
     map.set('a', 1);
@@ -91,7 +91,7 @@ describe('beside another tab', () => {
     expect(map.get('a')).toBe(1);
   });
 
-  test('a list that both add to keeps what each has added', async () => {
+  test('concurrent updates of a list keep the additions of both tabs', async () => {
     const prefix = `map${++maps}:`;
     const map = new KvPrefixMap<readonly number[]>({ prefix });
     const add =
@@ -112,7 +112,7 @@ describe('beside another tab', () => {
   });
 });
 
-test('tells what another tab has deleted from what no store could keep', async () => {
+test('latest drops an entry that another tab deleted, but keeps one that could not be stored', async () => {
   const { map, prefix } = await storedMap({ a: 1, b: 1 });
   await map.ready();
   map.set('c', 1);
@@ -127,7 +127,7 @@ test('tells what another tab has deleted from what no store could keep', async (
   get.mockRestore();
 });
 
-test('one listener that fails keeps no other from hearing', () => {
+test('a listener that throws does not prevent others from being notified', () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const map = new KvPrefixMap<number>({ prefix: 'heard:' });
   const heard = vi.fn<() => void>();

@@ -32,7 +32,7 @@ async function copy(source: IDBDatabase, name: string) {
   return target;
 }
 
-test('copies every page, and what the new database holds already stays', async () => {
+test('copyStorePages copies all entries, and keeps those that the new database already has', async () => {
   const entries = Array.from({ length: 1200 }, (_, n): [number, string] => [n, 'old']);
   const source = await createDatabase('sarvik-push-state', 'state', entries);
   (await createDatabase('new', 'state', [[700, 'newer']])).close();
@@ -41,7 +41,7 @@ test('copies every page, and what the new database holds already stays', async (
   expect([values.length, values[700], values[1199], target.version]).toEqual([1200, 'newer', 'old', 3]);
 });
 
-test('a target that lacks an index gets it in a next version', async () => {
+test('openCopyTarget adds a missing index in a new database version', async () => {
   const source = await createDatabase('old', 'a', [], 'by-author');
   (await createDatabase('new', 'a', [])).close();
   const target = await copy(source, 'new');
@@ -49,7 +49,7 @@ test('a target that lacks an index gets it in a next version', async () => {
   expect(readStoreSchemas(target)).toEqual(readStoreSchemas(source));
 });
 
-test('copied events are found by their tags, and forgotten ones stay forgotten', async () => {
+test('copied events are found by tag and term, and forgotten ones cannot be stored again', async () => {
   const event = { id: 'a', pubkey: 'ana', created_at: 1, kind: 9, tags: [['e', 'x']], content: 'hello' };
   await copy(await createDatabase('sarvik:t:dm17:ana', 'events', [['a', { ...event, sig: '' }]]), 'ostrel:t:dm17:ana');
   const notes: [string, unknown][] = [
@@ -64,12 +64,12 @@ test('copied events are found by their tags, and forgotten ones stay forgotten',
   expect(await store.query([{ search: 'conv:x' }])).toEqual([event]);
 });
 
-test('asking for a database does not create it', async () => {
+test('openExistingDatabase does not create a missing database', async () => {
   expect(await openExistingDatabase('none')).toBeUndefined();
   expect(await indexedDB.databases()).toEqual([]);
 });
 
-test('lists the old databases, also in a browser that cannot', async () => {
+test('listLegacyDatabases also works without indexedDB.databases', async () => {
   (await createDatabase('sarvik:kv', 'tenants', [['t2:c', true]])).close();
   (await createDatabase('other', 'x', [])).close();
   expect(await listLegacyDatabases()).toEqual(['sarvik:kv']);

@@ -37,7 +37,7 @@ const settled = (promise: Promise<void>) =>
 
 const message = { id: 'a', pubkey: 'ana', created_at: 1, kind: 9, tags: [], content: 'hello' };
 
-test('a wipe leaves nothing, and the next database starts empty', async () => {
+test('wipeLocalDatabases deletes all databases of the app, and the next one starts empty', async () => {
   await localDb.getLocalDb().tenant('t2:c').event(message);
   await localDb.getLocalDb().kv.set('k', 1);
   (await open('ostrel:unknown')).close();
@@ -48,7 +48,7 @@ test('a wipe leaves nothing, and the next database starts empty', async () => {
   expect(await localDb.getLocalDb().kv.get('k')).toBeUndefined();
 });
 
-test('what another page holds open is deleted by the next start', async () => {
+test('a database that another page keeps open is deleted at the next start', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   await localDb.getLocalDb().tenant('main').event(message);
   await open('ostrel:t:main');
@@ -72,7 +72,7 @@ test('what another page holds open is deleted by the next start', async () => {
   expect(storage.size).toBe(0);
 });
 
-test('the phone shell brings its own database, which is wiped in place', async () => {
+test('the phone shell provides its own database, which is wiped in place', async () => {
   const wipe = vi.fn<() => void>();
   const shell = installPhoneShell('android', { SarvikDB: { wipe, tenants: () => ({ tenants: '["main"]' }) } });
   expect(() => localDb.getLocalDb()).toThrow('has not been loaded');
@@ -85,7 +85,7 @@ test('the phone shell brings its own database, which is wiped in place', async (
   shell.remove();
 });
 
-test('the desktop shell brings its own database', async () => {
+test('the desktop shell provides its own database', async () => {
   const call = vi.fn<(operation: string, payload: unknown) => Promise<unknown>>(async () => ({ tenants: '["svc"]' }));
   vi.stubGlobal('sarvikDesktop', { sarvikDb: { available: true, call } });
   await localDb.loadShellDatabase();

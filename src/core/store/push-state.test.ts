@@ -36,14 +36,14 @@ async function storedValues() {
   return Object.fromEntries(keys.map((key, index) => [key, entries[index]?.value]));
 }
 
-test('remembers the newest 512 events of the account', async () => {
+test('the push state keeps the newest 512 event ids of the account', async () => {
   for (let n = 0; n <= 512; n++) await pushStatePut(`own/${n}`, true);
   await recordOwnEventId('a b');
   const keys = await pushStateKeysByAge('own/');
   expect([keys.length, keys[0], keys.at(-1)]).toEqual([512, 'own/2', 'own/a%20b']);
 });
 
-test('takes over the old notes once', async () => {
+test('the entries of the old cache are migrated once', async () => {
   const caches = stubFormerCache({
     'dm-config': 'sealed',
     badge: 'x',
@@ -67,7 +67,7 @@ test('takes over the old notes once', async () => {
   expect(caches.has).toHaveBeenCalledTimes(1);
 });
 
-test('notes that are newer than the old copy stay, and a copy that cannot be read is tried again', async () => {
+test('the migration keeps newer entries, and is repeated if the old cache could not be read', async () => {
   const caches = stubFormerCache({ badge: '1' });
   caches.has.mockRejectedValueOnce(new Error('busy'));
   await pushStatePut('badge', 7);
@@ -75,7 +75,7 @@ test('notes that are newer than the old copy stay, and a copy that cannot be rea
   expect(await storedValues()).toEqual({ badge: 7, '#migrated': true });
 });
 
-test('without a database nothing is opened and own events are no error', async () => {
+test('without IndexedDB, openPushStateDb rejects and recordOwnEventId resolves', async () => {
   Object.assign(globalThis, { indexedDB: undefined });
   await expect(openPushStateDb()).rejects.toThrow('IndexedDB unavailable');
   await recordOwnEventId('a');

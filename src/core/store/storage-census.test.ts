@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { getLocalDb } from './local-db.ts';
 import { printStorageCensus } from './storage-census.ts';
 
-test('counts tenants by kind, the largest first, empty ones too', async () => {
+test('printStorageCensus lists all tenants by size, with their events counted by kind', async () => {
   const table = vi.spyOn(console, 'table').mockReturnValue();
   const store = getLocalDb().tenant('t2:c');
   const kinds = [9, 9, 7, 30_000];

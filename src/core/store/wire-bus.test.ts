@@ -21,7 +21,7 @@ afterAll(() => {
   otherTab.close();
 });
 
-test('scopes come once, in one batch; those of this tab stay in it', async () => {
+test('scopes are announced once in a batch, and those of this tab are not sent to others', async () => {
   announceWireScopes(['t2:a', 't2park:x']);
   announceWireScopes(new Set(['t2inv:wrap', 't2:a', 't2ctl:c']));
   await vi.waitFor(() => expect(sent).toHaveLength(1));
@@ -29,7 +29,7 @@ test('scopes come once, in one batch; those of this tab stay in it', async () =>
   expect(sent).toEqual([['t2:a', 't2ctl:c']]);
 });
 
-test("another tab's scopes are heard and not sent back", async () => {
+test('scopes from another tab reach subscribers, and are not sent back', async () => {
   otherTab.postMessage(['t2:b', 7]);
   otherTab.postMessage('nonsense');
   await vi.waitFor(() => expect(heard).toEqual([['t2:b']]));

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isBootSettled, limitBootTime, markBootSettled, onBootSettled, restartBoot } from './boot-settled.ts';
 
-test('a login has the whole time for its first messages, however long its key was being entered', () => {
+test('restartBoot gives a login the full time limit, however long the page has been open', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const wake = vi.fn<() => void>();

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useCoverPage, useIsPageCovered } from './page-cover.ts';
 
-test('other services wait from one step of joining to the next, and start if none follows', async () => {
+test('the page stays covered between two steps of joining, but not 5 s after the last one', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const root = createRoot(document.createElement('div'));

@@ -66,7 +66,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('nothing runs before the first content is on the screen, or five seconds have passed', async () => {
+test('no topic runs before the first content is rendered or five seconds have passed', async () => {
   const jobs = watchJobs('a');
   sync.wantSyncTopic('a');
   await pass(4_999);
@@ -82,10 +82,10 @@ test('nothing runs before the first content is on the screen, or five seconds ha
   expect(next.started).toEqual(['b']);
 });
 
-describe('once the page has settled', () => {
+describe('after the first content is rendered', () => {
   beforeEach(() => boot.markBootSettled());
 
-  test('three visible topics run at once, and one of the others', async () => {
+  test('three visible topics and one other topic run concurrently', async () => {
     const jobs = watchJobs('t');
     for (const name of ['t1', 't2', 't3', 't4', 't5']) sync.wantSyncTopic(name);
     sync.wantSyncTopic('t6', 'prefetch');
@@ -103,7 +103,7 @@ describe('once the page has settled', () => {
     expect(jobs.started.slice(6)).toEqual(['t8']);
   });
 
-  test('what was current a moment ago is left alone, also after a reload', async () => {
+  test('a synced topic does not run again until it is stale, even after a reload', async () => {
     const jobs = watchJobs('fresh');
     const release = sync.wantSyncTopic('fresh');
     await pass(0);
@@ -132,7 +132,7 @@ describe('once the page has settled', () => {
     expect(reloaded.started).toHaveLength(2);
   });
 
-  test('a success from a time when the clock was ahead puts nothing to sleep', async () => {
+  test('a sync that a fast clock dated in the future does not delay the next one', async () => {
     const jobs = watchJobs('ahead');
     vi.setSystemTime(Date.now() + 86_400_000);
     const release = sync.wantSyncTopic('ahead');
@@ -150,7 +150,7 @@ describe('once the page has settled', () => {
     expect(corrected.started).toEqual(['ahead']);
   });
 
-  test('each failure doubles the pause up to five minutes, and a success ends that', async () => {
+  test('each failure doubles the retry delay up to five minutes, and a success resets it', async () => {
     const jobs = watchJobs('f', { staleAfterMs: 0 });
     sync.wantSyncTopic('f');
     const pausesSecs: number[] = [];
@@ -170,7 +170,7 @@ describe('once the page has settled', () => {
     expect(jobs.started).toHaveLength(13);
   });
 
-  test('a topic that nobody wants any more is cut off without a failure', async () => {
+  test('a topic that is no longer wanted is aborted, and does not count as failed', async () => {
     const jobs = watchJobs('u');
     const releases = [sync.wantSyncTopic('u'), sync.wantSyncTopic('u', 'prefetch')];
     const heard = vi.fn<() => void>();
@@ -189,7 +189,7 @@ describe('once the page has settled', () => {
     expect(jobs.started).toEqual(['u', 'u']);
   });
 
-  test('a duty cycle lets all topics of a policy rest', async () => {
+  test('a duty cycle pauses all topics of a policy between runs', async () => {
     const jobs = watchJobs('d:', { dutyCycle: 0.2, minIntervalMs: 0, staleAfterMs: 0 });
     sync.wantSyncTopic('d:1', 'prefetch');
     sync.wantSyncTopic('d:2', 'prefetch');
@@ -201,7 +201,7 @@ describe('once the page has settled', () => {
     expect(jobs.started).toHaveLength(2);
   });
 
-  test('the longest matching prefix decides, also when it comes late', async () => {
+  test('the policy with the longest matching prefix applies, even if it is registered later', async () => {
     const short = watchJobs('p:');
     sync.wantSyncTopic('p:old:1');
     sync.wantSyncTopic('q:1');
@@ -214,7 +214,7 @@ describe('once the page has settled', () => {
     expect(late.started).toEqual(['q:1']);
   });
 
-  test('what moves much data waits for a connection that costs nothing', async () => {
+  test('a topic with unmeteredOnly runs only on an unmetered connection', async () => {
     const connection = Object.assign(new EventTarget(), { type: 'cellular', saveData: false });
     const connect = (type: string) => {
       connection.type = type;
@@ -238,7 +238,7 @@ describe('once the page has settled', () => {
     Reflect.deleteProperty(navigator, 'connection');
   });
 
-  test('a hidden page starts nothing and finishes what runs', async () => {
+  test('a hidden page starts no topics, but finishes running ones', async () => {
     const jobs = watchJobs('h');
     sync.wantSyncTopic('h1');
     await pass(0);
@@ -252,7 +252,7 @@ describe('once the page has settled', () => {
     expect(jobs.started).toEqual(['h1', 'h2']);
   });
 
-  test('a pause cuts off what runs, and it goes on afterwards', async () => {
+  test('a pause aborts running topics, and they start again afterwards', async () => {
     let isResting = false;
     let change = () => {};
     await openPage([{ isActive: () => isResting, onChange: (listener) => ((change = listener), () => {}) }]);
@@ -268,7 +268,7 @@ describe('once the page has settled', () => {
     }
   });
 
-  test('after the account was left nothing runs again', async () => {
+  test('no topic runs after stopSync', async () => {
     const jobs = watchJobs('s');
     sync.wantSyncTopic('s');
     await pass(0);
@@ -280,13 +280,13 @@ describe('once the page has settled', () => {
   });
 });
 
-describe('the phone app behind other apps', () => {
+describe('the phone app in the background', () => {
   test.each<[string, () => void, boolean]>([
-    ['rests after a while', () => {}, true],
-    ['stays awake without a service that watches for it', () => idle.setIdleEnabled(false), false],
+    ['becomes idle after 15 seconds', () => {}, true],
+    ['stays awake if idling is disabled', () => idle.setIdleEnabled(false), false],
     ['stays awake during a call', () => void idle.holdAwake(), false],
     [
-      'stays awake while something plays',
+      'stays awake while audio is playing',
       () => {
         const audio = document.createElement('audio');
         Object.defineProperties(audio, { paused: { value: false }, ended: { value: false } });

@@ -46,7 +46,7 @@ test.each([
   ['[64:ff9b::10.0.0.1]'],
   ['[fd12:3456::1]'],
   ['[fe80::1]'],
-])('no media comes from http://%s', (host) => {
+])('sanitizeMediaUrl rejects the private host of http://%s', (host) => {
   expect(sanitizeMediaUrl(`http://${host}/a.png`)).toBeUndefined();
 });
 
@@ -60,18 +60,18 @@ test.each([
   ['10.example'],
   ['[2001:db8::1]'],
   ['[::ffff:8.8.8.8]'],
-])('media may come from https://%s', (host) => {
+])('sanitizeMediaUrl accepts https://%s', (host) => {
   expect(sanitizeMediaUrl(`https://${host}/`)).toBe(
     `https://${host === '[::ffff:8.8.8.8]' ? '[::ffff:808:808]' : host}/`,
   );
 });
 
-test('the data of the page itself passes as media, unless something stands before it', () => {
+test('sanitizeMediaUrl accepts data: and blob: URLs without leading spaces', () => {
   const sources = ['DATA:image/png;base64,AA', 'blob:https://app.example/1', ' data:image/png;base64,AA'];
   expect(sources.map(sanitizeMediaUrl)).toEqual([sources[0], sources[1], undefined]);
 });
 
-test('a local build reaches exactly the addresses that it names', async () => {
+test('isPrivateHost exempts exactly the hosts and ports in LOCAL_HOSTS', async () => {
   expect(isPrivateHost('ws://localhost:5171')).toBe(true);
   vi.stubGlobal('ENV', { LOCAL_HOSTS: 'localhost:5171, 127.0.0.1:5172' });
   vi.resetModules();
@@ -80,7 +80,7 @@ test('a local build reaches exactly the addresses that it names', async () => {
   expect(addresses.map(local.isPrivateHost)).toEqual([false, false, true, true, false]);
 });
 
-test('sanitizeExternalUrl refuses links into the app itself', () => {
+test('sanitizeExternalUrl rejects links to the app itself', () => {
   vi.stubGlobal('location', { host: 'app.example' });
   const links = ['https://APP.example/x', 'https://app.example:444/x', 'https://other.example/x'];
   expect(links.map(sanitizeExternalUrl)).toEqual([undefined, links[1], links[2]]);

@@ -3,20 +3,32 @@ import { splitTrailingPunctuation, stripTrackingParams, stripUrlTrackingParams }
 
 test.each([
   ['global names and prefixes', 'https://a.example/?utm_source=x&id=5&gclid=y#top', 'https://a.example/?id=5#top'],
-  ['the question mark too', 'https://a.example/?fbclid=x#a?b', 'https://a.example/#a?b'],
-  ['names in capitals or encoded', 'https://a.example/?UTM_x=1&%75tm_y=2&q=%C3%9C', 'https://a.example/?q=%C3%9C'],
-  ['empty pieces only with others', 'https://a.example/?a&&b&utm_x', 'https://a.example/?a&b'],
-  ['names by service', 'https://m.youtube.com/watch?v=1&t=5&si=x&feature=y', 'https://m.youtube.com/watch?v=1&t=5'],
-  ['names by service', 'https://x.com/a/status/1?t=5&s=20', 'https://x.com/a/status/1'],
-  ['a national host', 'https://www.google.co.uk/search?q=a&ved=1&ei=2', 'https://www.google.co.uk/search?q=a'],
+  ['the question mark of an emptied query', 'https://a.example/?fbclid=x#a?b', 'https://a.example/#a?b'],
+  ['upper-case and encoded names', 'https://a.example/?UTM_x=1&%75tm_y=2&q=%C3%9C', 'https://a.example/?q=%C3%9C'],
+  ['empty parameters, but only together with others', 'https://a.example/?a&&b&utm_x', 'https://a.example/?a&b'],
   [
-    'a product path',
+    'names that one service uses',
+    'https://m.youtube.com/watch?v=1&t=5&si=x&feature=y',
+    'https://m.youtube.com/watch?v=1&t=5',
+  ],
+  ['names that one service uses', 'https://x.com/a/status/1?t=5&s=20', 'https://x.com/a/status/1'],
+  [
+    'names on a national host of a service',
+    'https://www.google.co.uk/search?q=a&ved=1&ei=2',
+    'https://www.google.co.uk/search?q=a',
+  ],
+  [
+    'extra parts of a product path',
     'https://www.amazon.de/Some-Name/dp/B012345678/ref=x?th=1#r',
     'https://www.amazon.de/dp/B012345678#r',
   ],
-  ['a product path', 'https://amazon.com/gp/aw/d/B012345678', 'https://amazon.com/dp/B012345678'],
-  ['a short product path', 'https://amazon.com/dp/B012345678?th=1&x=2', 'https://amazon.com/dp/B012345678?x=2'],
-])('cleans %s: %s', (_, url, cleaned) => expect(stripUrlTrackingParams(url)).toBe(cleaned));
+  ['extra parts of a product path', 'https://amazon.com/gp/aw/d/B012345678', 'https://amazon.com/dp/B012345678'],
+  [
+    'names after a short product path',
+    'https://amazon.com/dp/B012345678?th=1&x=2',
+    'https://amazon.com/dp/B012345678?x=2',
+  ],
+])('stripUrlTrackingParams removes %s: %s', (_, url, cleaned) => expect(stripUrlTrackingParams(url)).toBe(cleaned));
 
 test.each([
   ['https://a.example/?a&&b'],
@@ -25,9 +37,9 @@ test.each([
   ['https://a.example/?%zz=1'],
   ['ftp://a.example/?utm_x=1'],
   ['https://[/?utm_x=1'],
-])('leaves %s', (url) => expect(stripUrlTrackingParams(url)).toBe(url));
+])('stripUrlTrackingParams leaves %s unchanged', (url) => expect(stripUrlTrackingParams(url)).toBe(url));
 
-test('cleans links in a text and keeps the sentence around them', () => {
+test('stripTrackingParams cleans the links in a text, and keeps the text around them', () => {
   const text = 'See (https://a.example/b_(c)?utm_x=1), https://a.example/?q=1. HTTP://a.example/?utm_y=2&q=(1)!';
   expect(stripTrackingParams(text)).toBe(
     'See (https://a.example/b_(c)), https://a.example/?q=1. HTTP://a.example/?q=(1)!',
@@ -38,11 +50,11 @@ test.each([
   ['https://a.example/b_(c)).', 'https://a.example/b_(c)', ').'],
   ['https://a.example/b?!', 'https://a.example/b', '?!'],
   ['https://a.', 'https://a.', ''],
-])('splits the punctuation off %s', (text, url, trailing) => {
+])('splitTrailingPunctuation separates the punctuation after the URL in %s', (text, url, trailing) => {
   expect(splitTrailingPunctuation(text)).toEqual({ url, trailing });
 });
 
-test('a hostile run of brackets takes no time', () => {
+test('stripTrackingParams handles a URL with hundreds of thousands of brackets', () => {
   const text = `https://a.example/?utm_x=${'()'.repeat(100_000)}${')'.repeat(100_000)}x`;
   expect(stripTrackingParams(text)).toBe('https://a.example/');
 });

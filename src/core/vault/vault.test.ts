@@ -28,7 +28,7 @@ function memoryKv(): KvStore & { readonly values: Map<string, unknown> } {
 beforeEach(() => vi.stubGlobal('indexedDB', new IDBFactory()));
 afterEach(() => vi.unstubAllGlobals());
 
-test('a sealed secret hides its text, opens after a reload and is lost with its key', async () => {
+test('a sealed secret opens after a reload, and is unreadable once its key is deleted', async () => {
   const { sealSecret } = await reload();
   // Two tabs or two services that seal for the first time at once must end up with one key.
   const other = await reload();
@@ -45,7 +45,7 @@ test('a sealed secret hides its text, opens after a reload and is lost with its 
   await expect(openSecret(sealed[0] ?? '')).rejects.toMatchObject({ code: 'unreadable' });
 });
 
-test('the key in the database can not be read out', async () => {
+test('the vault key in the database cannot be exported', async () => {
   const { sealSecret } = await reload();
   await sealSecret(SECRET);
   const key = await new Promise<CryptoKey>((resolve, reject) => {
@@ -59,7 +59,7 @@ test('the key in the database can not be read out', async () => {
   await expect(crypto.subtle.exportKey('raw', key)).rejects.toThrow('not extractable');
 });
 
-test('a store of secrets seals whole values, reads plain old ones and drops those without a key', async () => {
+test('secretKv seals values, reads old plain ones, and omits sealed ones after the key is deleted', async () => {
   const { secretKv, forgetVaultKey } = await reload();
   const kv = memoryKv();
   kv.values.set('old', { root: 'aa' });
@@ -80,7 +80,7 @@ test('a store of secrets seals whole values, reads plain old ones and drops thos
   expect(await secrets.list({ prefix: '' })).toEqual([{ key: 'plain', value: 1 }]);
 });
 
-test('without a database nothing is sealed and nothing is kept plain; only a plain http page keeps texts', async () => {
+test('without a database sealSecret rejects, except on an insecure page, which cannot encrypt', async () => {
   vi.stubGlobal('indexedDB', undefined);
   const { sealSecret, openSecret } = await reload();
   await expect(sealSecret(SECRET)).rejects.toMatchObject({ code: 'unavailable' });
@@ -89,7 +89,7 @@ test('without a database nothing is sealed and nothing is kept plain; only a pla
   expect(await openSecret(await sealSecret(SECRET))).toBe(SECRET);
 });
 
-test('a database that fails for now says nothing about the secrets', async () => {
+test('a temporary database error is reported as unavailable, and the secret opens later', async () => {
   const sealed = await (await reload()).sealSecret(SECRET);
   const { openSecret, secretKv } = await reload();
   const kv = memoryKv();
@@ -103,7 +103,7 @@ test('a database that fails for now says nothing about the secrets', async () =>
   expect(await openSecret(sealed)).toBe(SECRET);
 });
 
-test("the desktop shell's store seals; while it is locked the sealed text stays", async () => {
+test('the desktop shell seals secrets, and opening one rejects while the shell’s store is locked', async () => {
   const shell = {
     encryptSecret: async (text: string) => btoa(encodeURIComponent(text)),
     decryptSecret: async (text: string): Promise<string> => decodeURIComponent(atob(text)),
@@ -121,7 +121,7 @@ test("the desktop shell's store seals; while it is locked the sealed text stays"
   await expect(secretKv(kv).get('key')).rejects.toMatchObject({ code: 'locked' });
 });
 
-test('a phone keeps the key in its secure storage and never replaces one that it does not give out', async () => {
+test('a phone keeps the vault key in secure storage, and does not replace it while it is locked', async () => {
   const kept = new Map<string, string>();
   let unlocked = true;
   const phone = installPhoneShell('android', {

@@ -40,20 +40,20 @@ test.each([
   ['http://voice.example', undefined],
   ['https://me:pw@voice.example', undefined],
   ['voice.example', undefined],
-])('the broker %j is %j', (url, origin) => expect(normalizeBrokerUrl(url)).toBe(origin));
+])('normalizeBrokerUrl(%j) is %j', (url, origin) => expect(normalizeBrokerUrl(url)).toBe(origin));
 
 test.each([
   ['voice.example/', 'https://voice.example'],
   ['WSS://Voice.example:8443/path?x', 'https://voice.example:8443'],
   ['ws://voice.example', undefined],
   ['not a host', undefined],
-])('the voice server typed as %j is %j', (typed, origin) => {
+])('a preferred voice server entered as %j is used as %j', (typed, origin) => {
   setPreferredVoiceServer(typed);
   expect(preferredVoiceServerOrigin()).toBe(origin);
   expect(defaultVoiceBrokers()).toEqual(origin ? [origin] : TAVRINE_AV_SERVERS);
 });
 
-test('a community names up to five brokers', () => {
+test('avBrokersOf returns at most five valid brokers, without duplicates', () => {
   const named = ['https://A.example/x', 7, A, 'http://no.example', B, C, 'https://d.example', 'https://e.example'];
   expect(avBrokersOf({ av_brokers: [...named, 'https://f.example'] })).toEqual([
     A,
@@ -65,7 +65,7 @@ test('a community names up to five brokers', () => {
   expect(avBrokersOf({ av_brokers: A })).toEqual([]);
 });
 
-test('all members meet at the same broker, and rooms spread over all of them', () => {
+test('all members use the same broker for a room, and rooms are spread over all brokers', () => {
   const firstFor = (digit: number, brokers: readonly string[]) =>
     voiceBrokerCandidates(digit.toString(16).repeat(64), [], brokers)[0];
   const digits = Array.from({ length: 16 }, (_, digit) => digit);
@@ -75,7 +75,7 @@ test('all members meet at the same broker, and rooms spread over all of them', (
   expect(voiceBrokerCandidates(room.pk, [C, A, C])).toEqual([C, A]);
 });
 
-test('the first broker that is up counts, and of private ones only the own', async () => {
+test('firstReachableVoiceBroker skips unreachable brokers, and private ones the user did not choose', async () => {
   const up = () => new Response(null, { status: 204 });
   answerWith({ [B]: () => new Response('hello'), [C]: up, 'https://192.168.1.2': up });
   expect(await firstReachableVoiceBroker(room.pk, [A, B, C, 'https://192.168.1.2'])).toBe(C);
@@ -86,7 +86,7 @@ test('the first broker that is up counts, and of private ones only the own', asy
   expect(await firstReachableVoiceBroker(room.pk, [A])).toBeUndefined();
 });
 
-test('whoever has the key of the room gets a token from the next broker that works', async () => {
+test('requestVoiceTokenFromAny proves the room key, and gets a token from the next working broker', async () => {
   let proof: NostrEvent | undefined;
   answerWith({
     [A]: () => new Response(null, { status: 503 }),
@@ -108,12 +108,17 @@ test('whoever has the key of the room gets a token from the next broker that wor
 });
 
 test.each([
-  ['nobody to ask', [], {}, 'No voice server to request a token from'],
-  ['a refusal', [A], new Response(null, { status: 401 }), 'HTTP 401'],
-  ['no identity', [A], Response.json({ ...TOKEN, identity: 7 }), 'missing token, url, or identity'],
-  ['an open connection', [A], Response.json({ ...TOKEN, url: 'https://media.example' }), 'non-wss'],
-  ['a private address', ['https://10.0.0.1'], Response.json(TOKEN), 'No reachable voice server'],
-])('no token: %s', async (_, origins, answer, reason) => {
+  ['an empty list of brokers', [], {}, 'No voice server to request a token from'],
+  ['a refused request', [A], new Response(null, { status: 401 }), 'HTTP 401'],
+  [
+    'an answer without a valid identity',
+    [A],
+    Response.json({ ...TOKEN, identity: 7 }),
+    'missing token, url, or identity',
+  ],
+  ['a media server without encryption', [A], Response.json({ ...TOKEN, url: 'https://media.example' }), 'non-wss'],
+  ['a broker at a private address', ['https://10.0.0.1'], Response.json(TOKEN), 'No reachable voice server'],
+])('requestVoiceTokenFromAny rejects for %s', async (_, origins, answer, reason) => {
   vi.stubGlobal('fetch', async () => answer);
   await expect(requestVoiceTokenFromAny(origins, room)).rejects.toThrow(reason);
 });

@@ -84,18 +84,26 @@ afterEach(async () => {
 const inGroup = (count: number) =>
   Array.from({ length: count }, (_, index) => wrap('e'.repeat(64), NOW - 3_000 - index, [['h', 'group']]));
 
-describe('everything arrives that came meanwhile', () => {
+describe('all events since the last visit arrive', () => {
   test.each<[string, RelayScript, () => NostrEvent[]]>([
-    ['a relay without a limit', {}, () => messages(900)],
-    ['a limit of 500', { maxEvents: 500 }, () => [...messages(1_100), ...inGroup(600)]],
-    ['a limit of 100', { maxEvents: 100 }, () => [...messages(1_100), ...inGroup(150)]],
-    ['a limit that all filters share', { maxEvents: 100, sharesLimit: true }, () => [...messages(250), ...inGroup(9)]],
+    ['from a relay without a limit', {}, () => messages(900)],
+    ['from a relay with a limit of 500 events', { maxEvents: 500 }, () => [...messages(1_100), ...inGroup(600)]],
+    ['from a relay with a limit of 100 events', { maxEvents: 100 }, () => [...messages(1_100), ...inGroup(150)]],
     [
-      'more wraps dated ahead than an answer holds',
+      'from a relay with one limit for all filters',
+      { maxEvents: 100, sharesLimit: true },
+      () => [...messages(250), ...inGroup(9)],
+    ],
+    [
+      'if more wraps are dated in the future than fit into an answer',
       { maxEvents: 100 },
       () => [...messages(150, (index) => NOW + 3_600 + index), ...messages(150)],
     ],
-    ['hundreds of one second', { maxEvents: 100 }, () => [...messages(600, () => NOW - 500), ...messages(150)]],
+    [
+      'if hundreds of them share a second',
+      { maxEvents: 100 },
+      () => [...messages(600, () => NOW - 500), ...messages(150)],
+    ],
   ])('%s', { timeout: 20_000 }, async (_, script, write) => {
     const events = write();
     relay.script(script);
@@ -116,7 +124,7 @@ function holdPages(isHeld: (filter: NostrFilter) => boolean): Release {
   return release;
 }
 
-test('new messages come at once, and the cursor waits for the older ones', async () => {
+test('new messages arrive immediately, and the cursor waits for the older ones', async () => {
   const sendPages = holdPages(({ limit }) => limit !== undefined);
   relay.add(...messages(300));
   start();
@@ -130,7 +138,7 @@ test('new messages come at once, and the cursor waits for the older ones', async
   expect(arrived.size).toBe(301);
 });
 
-test('what was read before a connection broke, or the plan changed, is not asked for again', async () => {
+test('events read before a reconnect or a change of the plan are not requested again', async () => {
   const sendOldPages = holdPages(({ until = Infinity }) => until < NOW - 1_000);
   const newChannel = 'f'.repeat(64);
   relay.add(...messages(1_500), ...Array.from({ length: 150 }, (_, index) => wrap(newChannel, NOW - 100 - index)));
@@ -149,7 +157,7 @@ test('what was read before a connection broke, or the plan changed, is not asked
   expect(requests().length - countBefore).toBeLessThan(20);
 });
 
-test('streams that log in late are read as well', { timeout: 15_000 }, async () => {
+test('streams whose keys log in late are read as well', { timeout: 15_000 }, async () => {
   /** Like a slow device that signs many logins. */
   class SlowSocket extends WebSocket {
     override send(text: string): void {
@@ -170,7 +178,7 @@ test('streams that log in late are read as well', { timeout: 15_000 }, async () 
   await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(1);
 });
 
-test('comments on a ticket are read to the first, though a relay has limits', async () => {
+test('all comments on a ticket are read, although the relay limits its answers', async () => {
   const ticket = 'a'.repeat(64);
   const comments = Array.from({ length: 60 }, (_, age) =>
     finalizeEvent(
@@ -186,9 +194,9 @@ test('comments on a ticket are read to the first, though a relay has limits', as
 });
 
 test.each([
-  ['in the first one', 60_000, Infinity],
-  ['soon, and answers the other requests of a busy page as well', 120_000, 1_000],
-])('a relay that allows ten requests a minute gives thousands %s', { timeout: 60_000 }, async (...row) => {
+  ['within a minute', 60_000, Infinity],
+  ['within two minutes, while other requests are answered too', 120_000, 1_000],
+])('5,000 events from a relay that allows ten requests a minute arrive %s', { timeout: 60_000 }, async (...row) => {
   const [, withinMs, lookupEveryMs] = row;
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   const startMs = Date.now();
@@ -212,7 +220,7 @@ test.each([
   expect(failures).toEqual([]);
 });
 
-test('what one feature has read hides nothing from another that comes later', async () => {
+test('the cursor of one feature hides no events from a feature that subscribes later', async () => {
   follow(GROUP_FILTER);
   relay.add(...inGroup(1), ...messages(5, () => NOW - 6_000));
   start();
@@ -221,7 +229,7 @@ test('what one feature has read hides nothing from another that comes later', as
   await expect.poll(() => arrived.size).toBe(6);
 });
 
-test('what one account has read hides nothing from the next one', async () => {
+test('the cursor of one account hides no events from another account', async () => {
   onTestFinished(() => setActivePubkey(null));
   relay.add(...messages(5, () => NOW - 6_000));
   setActivePubkey('1'.repeat(64) as Pubkey);
@@ -234,7 +242,7 @@ test('what one account has read hides nothing from the next one', async () => {
 test.each([
   ['channel', CHANNEL_FILTER, 'authors', [wrap(CHANNELS[0]!, NOW - 30), wrap('f'.repeat(64), NOW - 6_000)]],
   ['group', GROUP_FILTER, '#h', [30, 6_000].map((age) => wrap('e'.repeat(64), NOW - age, [['h', `${age}`]]))],
-] as const)('a %s that turns up when its relay was read already is read from the last visit on', async (...row) => {
+] as const)('a %s that is added after its relay was read is read from the last visit on', async (...row) => {
   const [, filter, list, [known, late]] = row;
   const valueOf = ({ pubkey, tags }: NostrEvent) => (list === 'authors' ? pubkey : tags[0]![1]!);
   relay.add(known!, late!);
@@ -245,8 +253,8 @@ test.each([
   await expect.poll(() => arrived.has(late!.id)).toBe(true);
 });
 
-describe('what is left out is reported', () => {
-  test('of an absence that was longer than a week, and the cursor waits until that is kept', async () => {
+describe('skipped events are reported', () => {
+  test('after an absence of more than a week, and the cursor waits until the report is stored', async () => {
     const notes = { kinds: [1], authors: CHANNELS };
     const lastVisit = NOW - 10 * 86_400;
     advanceWireCursor(relay.url, [notes], lastVisit);
@@ -275,7 +283,7 @@ describe('what is left out is reported', () => {
     });
   });
 
-  test('of a flood without end', async () => {
+  test('if a relay sends events endlessly', async () => {
     const relayOfFloods = {
       async *req([{ until }]: readonly [NostrFilter]): AsyncGenerator<RelayMessage> {
         // The first answer never ends.
@@ -314,7 +322,7 @@ test('what is for the account comes right after a login that took long', { timeo
   await expect.poll(() => arrived, { timeout: 7_000 }).toContain(missed.id);
 });
 
-describe('relays that hide streams until their logins', () => {
+describe('streams that a relay hides until their keys log in', () => {
   const [sk, refusedKey] = [generateSecretKey(), generateSecretKey()];
   const [channel, refused] = [getPublicKey(sk), getPublicKey(refusedKey)];
   const filter = { kinds: [1059], authors: [channel, refused] };
@@ -333,13 +341,13 @@ describe('relays that hide streams until their logins', () => {
   test.each([
     [400, 0],
     [400, 800],
-  ])('ask for them after %i ms, and answer after %i ms', async (asksAfterMs, answerMs) => {
+  ])('arrive if the relay sends AUTH after %i ms and answers after %i ms', async (asksAfterMs, answerMs) => {
     relay.script({ asksAfterMs, answerMs });
     start();
     await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(missed.length);
   });
 
-  test('refuse one of them during a visit', async () => {
+  test('arrive on the next visit if the relay refused their login', async () => {
     relay.script({ refuseLogins: ({ pubkey }) => (pubkey === refused ? 'error: busy' : undefined) });
     start();
     await expect.poll(() => cursor(filter)).toBe(NOW - 3_000);

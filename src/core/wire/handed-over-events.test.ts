@@ -43,7 +43,7 @@ const watch = () => {
   });
 };
 
-test('only genuine events are taken over, batch by batch', async () => {
+test('only valid events from the phone’s service are routed, batch by batch', async () => {
   const altered = { ...sign('wrap', 1059), content: 'altered wrap' };
   const texts = [sign('one'), forge(sign('forged')), sign('wrap', 1059), altered].map((event) => JSON.stringify(event));
   collected = [[...texts, '{', '{"id":7}'], [JSON.stringify(sign('two'))]];
@@ -59,7 +59,7 @@ test('only genuine events are taken over, batch by batch', async () => {
   expect(routed).toHaveLength(4);
 });
 
-test('what could not be kept stays with the service until the app comes back', async () => {
+test('events that could not be stored stay with the service until the app is active again', async () => {
   collected = [[JSON.stringify(sign('one'))]];
   keeps = false;
   watch();
@@ -70,7 +70,7 @@ test('what could not be kept stays with the service until the app comes back', a
   await expect.poll(() => collected).toEqual([]);
 });
 
-test('a push message can carry a wrap, and nothing else', async () => {
+test('routePushedEvent accepts only a valid wrap', async () => {
   watch();
   const wrap = sign('pushed', 1059);
   expect(await Promise.all([wrap, { ...wrap, content: 'x' }, sign('note'), 7].map(routePushedEvent))).toEqual([

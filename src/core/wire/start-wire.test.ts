@@ -81,19 +81,19 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-describe('a bad relay harms only itself', () => {
+describe('a faulty relay does not affect the other one', () => {
   const forged = { ...sign({ content: 'forged' }), sig: 'ab'.repeat(64) };
   const altered = { ...sign({ content: 'before' }), content: 'after' };
   const huge = sign({ content: 'x'.repeat(1_000_000) });
   const junk = ['{', 'null', '[]', '["EVENT","$ID"]', '["EVENT","$ID",{"id":7}]', '["EOSE"]', '["CLOSED","x","y"]'];
 
   test.each<[string, RelayScript, NostrEvent[], arrives: boolean]>([
-    ['that refuses connections', { down: true }, [], false],
-    ['that says nothing', { silent: true }, [], false],
-    ['that closes requests', { closeRequests: 'error: busy' }, [], false],
-    ['that sends malformed frames', { junk }, [], true],
-    ['that sends wrong signatures and ids', {}, [forged, altered], true],
-    ['that sends an event of 1 MB', {}, [huge], true],
+    ['if it refuses connections', { down: true }, [], false],
+    ['if it never answers', { silent: true }, [], false],
+    ['if it closes requests', { closeRequests: 'error: busy' }, [], false],
+    ['if it sends malformed frames', { junk }, [], true],
+    ['if it sends wrong signatures and ids', {}, [forged, altered], true],
+    ['if it sends an event of 1 MB', {}, [huge], true],
   ])('%s', async (_, script, own, arrives) => {
     const [badEvents, goodEvents] = [history(20, 'bad relay'), history(20, 'good relay')];
     relays[0].script(script);
@@ -110,7 +110,7 @@ describe('a bad relay harms only itself', () => {
   });
 });
 
-test('a visit while the clock ran ahead hides nothing that came since', async () => {
+test('a visit with a clock that ran ahead hides no later events', async () => {
   setClockOffset(3_600_000);
   for (const { url } of relays) advanceWireCursor(url, [NOTES], NOW + 3_600);
   resetClockOffset();
@@ -120,7 +120,7 @@ test('a visit while the clock ran ahead hides nothing that came since', async ()
   await expect.poll(() => sorted(arrived)).toEqual(sorted(events));
 });
 
-test('the next message does not wait until each event of a flood has been handled by itself', async () => {
+test('a flood of events is handled in batches, not one by one', async () => {
   const batches: number[] = [];
   onTestFinished(
     registerWireHandler('streams', {
@@ -140,7 +140,7 @@ test('the next message does not wait until each event of a flood has been handle
   expect(batches.length).toBeLessThan(30);
 });
 
-describe('as time goes by', () => {
+describe('over time', () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   });
@@ -153,7 +153,7 @@ describe('as time goes by', () => {
     await expect.poll(cursorLater).toBe(events[0]!.created_at);
   };
 
-  test('a catch-up that breaks is begun again where it began', async () => {
+  test('an interrupted catch-up starts again at the last visit', async () => {
     const events = history(300);
     relays[0].script({ cutAfter: 200 });
     relays[0].add(...events);
@@ -168,7 +168,7 @@ describe('as time goes by', () => {
     expect(sorted(arrived)).toEqual(sorted(events));
   });
 
-  test('sockets that are cut again and again in the middle of 500 events leave none out', async () => {
+  test('all 500 events arrive although the relay cuts the socket after every 50', async () => {
     const events = history(500);
     relays[0].script({ cutAfter: 50 });
     relays[0].add(...events);
@@ -177,7 +177,7 @@ describe('as time goes by', () => {
     expect(sorted(arrived)).toEqual(sorted(events));
   });
 
-  test('what the device could not keep comes again, also from a relay that cuts sockets', async () => {
+  test('events that could not be stored arrive again, also from a relay that cuts sockets', async () => {
     const events = history(3);
     relays[0].script({ cutAfter: 2 });
     relays[0].add(...events);
@@ -189,7 +189,7 @@ describe('as time goes by', () => {
     expect(sorted(arrived)).toEqual(sorted(events));
   });
 
-  test('a relay that swallows the request is asked again after half a minute', async () => {
+  test('a relay that ignores a request gets it again after half a minute', async () => {
     relays[0].script({ silent: true });
     relays[0].add(...history(3));
     start();
@@ -201,7 +201,7 @@ describe('as time goes by', () => {
     await expect.poll(() => arrived.length).toBe(3);
   });
 
-  test('a relay that was silent from one moment on is found out by a question', async () => {
+  test('a relay that has become silent is detected by a probe, and gets the request again', async () => {
     start();
     await expect.poll(() => relays.map(requestsOf)).toEqual([1, 1]);
     await vi.advanceTimersByTimeAsync(100);
@@ -214,7 +214,7 @@ describe('as time goes by', () => {
     await expect.poll(() => relays.map(requestsOf)).toEqual([3, 2]);
   });
 
-  test('what is no longer wanted once the time is known is not asked for', async () => {
+  test('a filter that is replaced before the relay clock is known is never requested', async () => {
     vi.stubGlobal('location', { origin: 'https://ostrel.example' });
     vi.stubGlobal('fetch', () => new Promise(() => {}));
     onTestFinished(watchRelayClock());
@@ -230,7 +230,7 @@ describe('as time goes by', () => {
     expect(relays.map(requestsOf)).toEqual([1, 1]);
   });
 
-  test('changes of the plan wait for each other, unless they only add something', async () => {
+  test('changes of the plan are delayed and combined, unless they only add something', async () => {
     start();
     await expect.poll(() => relays.map(requestsOf)).toEqual([1, 1]);
     for (const kind of [2, 3, 4]) {

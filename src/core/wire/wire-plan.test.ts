@@ -18,7 +18,7 @@ const NOW = 10_000_000;
 const DAY = 86_400;
 const me = 'a'.repeat(64) as Pubkey;
 
-test('a plan has one entry a relay, whatever the order of what is wanted', () => {
+test('compileWireSpec returns one entry per relay, whatever the order of its inputs', () => {
   const groups = [
     { id: 'b', relay: 'wss://one.example/' },
     { id: 'a', relay: 'WSS://One.example' },
@@ -40,47 +40,65 @@ test('a plan has one entry a relay, whatever the order of what is wanted', () =>
 });
 
 test.each([
-  ['a relay read a while ago', NOW - 1000, NOW - 1060],
-  ['one read last month', NOW - 30 * DAY, NOW - 7 * DAY],
-  ['a new one', undefined, NOW - 300],
-])('a round on %s begins a little earlier', (_, cursor, since) => expect(roundSince(cursor, NOW)).toBe(since));
+  ['a minute before the last read', NOW - 1000, NOW - 1060],
+  ['at most a week ago', NOW - 30 * DAY, NOW - 7 * DAY],
+  ['five minutes ago on a new relay', undefined, NOW - 300],
+])('a round starts %s', (_, cursor, since) => expect(roundSince(cursor, NOW)).toBe(since));
 
 test.each<[string, NostrFilter, keepOwnSince: boolean, warm: boolean, NostrFilter]>([
-  ['gift wraps reach back two days', { kinds: [1059], '#p': [me] }, false, false, { since: NOW - 176_400, limit: 100 }],
   [
-    'few of them when the relay is known',
+    'requests up to 100 wraps of the last two days',
+    { kinds: [1059], '#p': [me] },
+    false,
+    false,
+    { since: NOW - 176_400, limit: 100 },
+  ],
+  [
+    'requests only 10 wraps from a known relay',
     { kinds: [1059], '#p': [me] },
     false,
     true,
     { since: NOW - 176_400, limit: 10 },
   ],
-  ['streams begin with the round', { kinds: [1059], authors: [me], since: 5 }, false, true, { since: NOW - 9 }],
-  ['or where they say', { kinds: [1059], authors: [me], since: 5 }, true, true, { since: 5 }],
   [
-    'long threads are cut short',
+    'requests streams from the start of the round',
+    { kinds: [1059], authors: [me], since: 5 },
+    false,
+    true,
+    { since: NOW - 9 },
+  ],
+  [
+    'requests streams from their own since if keepOwnSince is set',
+    { kinds: [1059], authors: [me], since: 5 },
+    true,
+    true,
+    { since: 5 },
+  ],
+  [
+    'limits long threads to 100 events',
     { kinds: [1111], '#E': ['x'], limit: 4000 },
     false,
     true,
     { since: NOW - 9, limit: 100 },
   ],
   [
-    'but not on a new relay',
+    'does not limit long threads on a new relay',
     { kinds: [1111], '#E': ['x'], limit: 4000 },
     false,
     false,
     { since: NOW - 9, limit: 4000 },
   ],
-])('%s', (_, filter, keepOwnSince, warm, expected) =>
+])('shapeRoundFilters %s', (_, filter, keepOwnSince, warm, expected) =>
   expect(shapeRoundFilters([filter], NOW - 9, NOW, keepOwnSince, warm)).toEqual([{ ...filter, ...expected }]),
 );
 
-describe('threads are read from their beginning once', () => {
+describe('the boot record', () => {
   const [known, unknown] = ['1'.repeat(64), '2'.repeat(64)];
   const comments = { kinds: [1111], '#E': [known, unknown], since: 7 };
   const states = { kinds: [1633, 1630, 1631, 1632], '#e': [known], since: 7 };
   const record = bootRecordAfterRound(undefined, [{ ...comments, '#E': [known] }, states], NOW - 5000, NOW);
 
-  test('then only what is new', () => {
+  test('makes known threads start at the last round, and unknown ones at their beginning', () => {
     expect(splitBootFilters([comments, { kinds: [1] }], record, 60)).toEqual([
       { ...comments, '#E': [unknown] },
       { ...comments, '#E': [known], since: NOW - 5060 },
@@ -91,11 +109,11 @@ describe('threads are read from their beginning once', () => {
   });
 
   test.each([
-    ['stays for a quarter of an hour', NOW - 4101, 900, undefined],
-    ['is then written anew', NOW - 4100, 900, { [NOW - 4100]: ['c:x'] }],
-    ['or at once', NOW - 4999, 0, { [NOW - 4999]: ['c:x'] }],
-    ['forgets what nobody asks for', NOW + 8 * DAY, 900, { [NOW + 8 * DAY]: ['c:x'] }],
-  ])('the record %s', (_, roundSecs, threshold, expected) => {
+    ['is not updated for a quarter of an hour', NOW - 4101, 900, undefined],
+    ['is updated after a quarter of an hour', NOW - 4100, 900, { [NOW - 4100]: ['c:x'] }],
+    ['is updated immediately without a threshold', NOW - 4999, 0, { [NOW - 4999]: ['c:x'] }],
+    ['drops threads that are no longer requested', NOW + 8 * DAY, 900, { [NOW + 8 * DAY]: ['c:x'] }],
+  ])('%s', (_, roundSecs, threshold, expected) => {
     const before = {
       [NOW - 5000]: ['c:x'],
       [NOW - 6000]: ['c:x', ...(roundSecs > NOW ? ['a:old'] : [])],
@@ -106,16 +124,14 @@ describe('threads are read from their beginning once', () => {
 });
 
 test.each<[string, NostrFilter[], NostrFilter[], boolean]>([
-  ['one author more', [{ kinds: [1], authors: ['a'] }], [{ kinds: [1], authors: ['b', 'a'] }], true],
-  ['one filter more', [{ kinds: [1] }], [{ kinds: [2] }, { kinds: [1] }], true],
-  ['another author', [{ authors: ['a'] }], [{ authors: ['b'] }], false],
-  ['a condition more', [{ kinds: [1] }], [{ kinds: [1], authors: ['a'] }], false],
-  ['a later start', [{ kinds: [1], since: 1 }], [{ kinds: [1], since: 2 }], false],
-])('a plan with %s only adds something: %#', (_, before, after, widens) =>
-  expect(filtersWiden(before, after)).toBe(widens),
-);
+  ['true for an additional author', [{ kinds: [1], authors: ['a'] }], [{ kinds: [1], authors: ['b', 'a'] }], true],
+  ['true for an additional filter', [{ kinds: [1] }], [{ kinds: [2] }, { kinds: [1] }], true],
+  ['false for a different author', [{ authors: ['a'] }], [{ authors: ['b'] }], false],
+  ['false for an additional condition', [{ kinds: [1] }], [{ kinds: [1], authors: ['a'] }], false],
+  ['false for a later since', [{ kinds: [1], since: 1 }], [{ kinds: [1], since: 2 }], false],
+])('filtersWiden is %s (case %#)', (_, before, after, widens) => expect(filtersWiden(before, after)).toBe(widens));
 
-test('a round that has been quiet for long enough is begun anew when it is old', () => {
+test('a round older than 15 minutes is replaced once it has been quiet for 45 seconds', () => {
   const signs = { startMs: 0, heardMs: 860_000, isAnswered: true, isProbing: false };
   expect([899_999, 904_999, 905_000].map((nowMs) => wireLivenessVerdict(nowMs, signs))).toEqual([
     undefined,

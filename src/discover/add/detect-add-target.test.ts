@@ -18,7 +18,7 @@ test.each([
   ['relay.example', 'relay wss://relay.example'],
   ['192.168.1.5:7777', 'relay ws://192.168.1.5:7777'],
   ['localhost:7777', 'relay ws://localhost:7777'],
-])('%.40s is recognised', (text, key) => {
+])('detectAddTarget recognises %.40s', (text, key) => {
   const target = detectAddTarget(text);
   expect(target ? addTargetKey(target) : '').toMatch(key);
 });
@@ -26,14 +26,14 @@ test.each([
 test.each([
   ['nothing', ' '],
   ['a secret key', nsec],
-  ['a secret key in capitals', ` ${nsec.toUpperCase()}`],
-  ['a secret key with something behind it', `${nsec}.`],
-  ['the same before an apostrophe', `${nsec}.example'x`],
+  ['an upper-case secret key', ` ${nsec.toUpperCase()}`],
+  ['a secret key with a trailing character', `${nsec}.`],
+  ['a secret key that looks like the host of a group', `${nsec}.example'x`],
   ['a secret key in hex', KEY],
-  ['a person', npubEncode(KEY)],
-  ['the address of a person', 'ana@relay.example'],
-  ['a group that does not say where it is', naddr(39000, 'crew')],
+  ['a user’s public key', npubEncode(KEY)],
+  ['the address of a user', 'ana@relay.example'],
+  ['a group without a relay', naddr(39000, 'crew')],
   ['a web page', 'https://relay.example'],
   ['a word', 'hello'],
-  ['a group with a blank in its id', "groups.example'my crew"],
-])('%s leads nowhere', (_, text) => expect(detectAddTarget(text)).toBeUndefined());
+  ['a group with a space in its id', "groups.example'my crew"],
+])('detectAddTarget returns undefined for %s', (_, text) => expect(detectAddTarget(text)).toBeUndefined());

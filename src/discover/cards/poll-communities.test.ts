@@ -18,9 +18,9 @@ function relaySending(answers: number): Pick<RelayPool, 'relay'> {
 }
 
 test.each([
-  ['all that a relay sends in small pages', 9, { count: 250, isWhole: true }],
-  ['a part when it breaks down', 2, { count: 198, isWhole: false }],
-])('entries are read to the end: %s', async (_, answers, expected) => {
+  ['all events of a relay that sends small pages', 9, { count: 250, isWhole: true }],
+  ['a part, marked as incomplete, if the relay fails', 2, { count: 198, isWhole: false }],
+])('readControlWraps returns %s', async (_, answers, expected) => {
   const read = await readControlWraps(
     relaySending(answers),
     'wss://a.example',
@@ -30,7 +30,7 @@ test.each([
   expect({ count: read.wraps.length, isWhole: read.isWhole }).toEqual(expected);
 });
 
-test('communities on the same relays are asked about together, and what is dated ahead is no activity', () => {
+test('communities on the same relays share requests, and events dated in the future are ignored', () => {
   const targets = Array.from({ length: 17 }, (_, at) => ({
     key: `link ${at}`,
     authors: [`stream ${at}`],

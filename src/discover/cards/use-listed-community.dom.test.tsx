@@ -10,7 +10,7 @@ import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen
 import { markCommunityDissolved } from '#src/community/sync/control/dissolve-community.ts';
 import { useListedCommunity, type ListingStatus } from './use-listed-community.ts';
 
-test('who has looked at a community and dissolves it then finds it listed no more, whoever has listed it', async () => {
+test('a dissolved community is no longer shown, even if another user has listed it', async () => {
   await openScreenRelay();
   const [owner, organiser] = [newMember(), newMember()];
   signIn(owner);

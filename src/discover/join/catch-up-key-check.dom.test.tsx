@@ -26,7 +26,7 @@ import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import { CatchUpKeyCheck } from './catch-up-key-check.tsx';
 
-test('a member takes up the key that the owner sends, nothing else of the invite, and no key of a banned member', async () => {
+test('CatchUpKeyCheck adopts only the channel key of the owner’s invite, and no banned member’s key', async () => {
   const friend = newMember();
   const device = await openSignedInDevice({ member: friend });
   const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });

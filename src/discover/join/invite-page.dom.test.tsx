@@ -22,7 +22,7 @@ vi.mock('#src/community/admin/join/use-create-and-join.ts', () => {
 // It needs browser features that are missing here.
 vi.mock('./invite-wave-field.tsx', () => ({ InviteWaveField: () => null }));
 
-test('whoever follows a link that nobody has signed for is asked whether they trust its maker', async () => {
+test('InvitePage joins through an unsigned invite only after the user trusts its creator', async () => {
   await openScreenRelay();
   signIn(newMember());
   join.mockRejectedValueOnce(new UnvouchedRootError()).mockResolvedValue({ name: 'Harbour' });

@@ -9,7 +9,7 @@ import { NotificationItem } from './notification-item.tsx';
 
 const [ALICE, OTHER] = ['a', 'b'].map((digit) => digit.repeat(64)) as [string, string];
 
-test('whoever mentions somebody under the name of another person is told from them', async () => {
+test('NotificationItem adds an id to the author’s name if another user has the same name', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // Updates happen outside of `act`.
   const metadata = { name: 'Alice' };
   for (const pubkey of [ALICE, OTHER]) noteAuthorName(pubkey, { metadata });

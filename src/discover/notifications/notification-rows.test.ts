@@ -16,7 +16,7 @@ const rowOf = (tags: string[][], createdAt = 100) =>
     100,
   );
 
-test('a mention leads to its message, in a thread through the thread', () => {
+test('a mention links to its message, and inside a thread if it is part of one', () => {
   expect(rowOf([['channel', CHANNEL]])?.route).toBe(`/c/${COMMUNITY}/${CHANNEL}/m/${MESSAGE}`);
   expect(
     rowOf([
@@ -27,7 +27,7 @@ test('a mention leads to its message, in a thread through the thread', () => {
   expect(rowOf([])).toBeUndefined();
 });
 
-test('the newest row stands first, and only what came after the last look is unread', () => {
+test('notifications are listed newest first, and only those after the last visit are unread', () => {
   const rows = [100, 101].map((secs) => rowOf([['channel', CHANNEL]], secs)!);
   expect(listNotificationRows([], rows).map(({ createdAt, unread }) => [createdAt, unread])).toEqual([
     [101, true],

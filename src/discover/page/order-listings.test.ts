@@ -13,7 +13,7 @@ const boostsOf = (name: string, ...boosters: string[]) =>
   [`listing of ${name}`, boosters.map((pubkey) => ({ pubkey, event: event('', pubkey) }))] as const;
 const strangers = Array.from({ length: 1_000 }, (_, index) => `stranger ${index}`);
 
-test('boosts of people who count come first, then curators, friends and all others; no number of strangers changes that', () => {
+test('orderListings ranks by trusted boosts, curators and friends, however many strangers boost', () => {
   const listings = [
     listing('spam', 'spammer'),
     listing('quiet', 'somebody'),

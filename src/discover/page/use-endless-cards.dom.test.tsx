@@ -7,7 +7,7 @@ import { useEndlessCards } from './use-endless-cards.tsx';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('while no relay answers the next page is asked for less and less often, until the network is back', async () => {
+test('useEndlessCards retries a failed page less and less often, and immediately once online', async () => {
   let isDown = true;
   let pages: readonly number[] = [];
   const read = vi.fn<(page: number) => Promise<number>>(async (page) => {

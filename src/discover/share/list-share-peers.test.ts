@@ -9,7 +9,7 @@ const [ada, ben, cai, dot] = ['a', 'b', 'c', 'd'].map((letter) => letter.repeat(
   DmConversationKey,
 ];
 
-test('pinned people come first, also before the first message, and groups not at all', () => {
+test('listSharePeers returns pinned users first, even without messages, and omits groups', () => {
   const group = `${ada},${ben}` as DmConversationKey;
   const peers = listSharePeers([group, ada, ben, cai], [dot, group, cai, 'nobody']);
   expect(peers.map(({ isPinned, peer }) => [peer, isPinned])).toEqual([

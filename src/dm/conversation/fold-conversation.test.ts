@@ -10,7 +10,7 @@ const [me, ana] = [new Person(), new Person()];
 const NOW = 1_800_000_000;
 const rowOf = (rumor: ReturnType<Person['rumor']>) => dm17RowOf(rumor, me.pubkey)!;
 
-test('a message that is changed twice in one second keeps its place, its reactions and its answers', () => {
+test('a message that is edited twice in one second keeps its position, reactions and replies', () => {
   const first = { ...rowOf(ana.rumor([me], { content: 'frist', createdAt: NOW })), arrivedAt: NOW + 60 };
   const between = rowOf(me.rumor([ana], { content: 'me', createdAt: NOW + 30 }));
   const answer = rowOf(me.rumor([ana], { content: 'yes', createdAt: NOW + 90, tags: [['e', first.rumorId]] }));

@@ -5,7 +5,7 @@ import { withArrivals } from './thread.ts';
 
 const [me, ana] = [new Person(), new Person()];
 
-test('what comes from long ago leaves no gap in a conversation that is read from its end', () => {
+test('withArrivals omits messages from before the loaded part, unless they arrived late', () => {
   const rowAt = (createdAt: number) => dm17RowOf(ana.rumor([me], { createdAt }), me.pubkey)!;
   const late = { ...rowAt(60), arrivedAt: 300 };
   const thread = withArrivals({ rows: [rowAt(100)], since: 100 }, [ana.pubkey], [rowAt(50), late, rowAt(200)]);

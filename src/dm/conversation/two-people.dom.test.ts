@@ -36,7 +36,7 @@ const latestOf = ({ screen }: DmDevice) => screen.list.conversations.map(({ late
 const find = ({ screen }: DmDevice, text: string) => screen.messages.find(({ content }) => content === text)!;
 const SOON = { interval: 20 };
 
-test('two people talk, and a new device has all of it', async () => {
+test('two users send, edit and delete messages, and a new device loads the same conversation', async () => {
   const hers = await startDevice('ana', ana, bo);
   const his = await startDevice('bo', bo, ana);
   await hers.screen.send('  Ahoy ');
@@ -71,7 +71,7 @@ test('two people talk, and a new device has all of it', async () => {
   expect(reaction?.tags.at(-1)).toEqual(['emoji', 'wave', 'https://emoji.example/wave.png']);
 });
 
-test('whoever opens the list for the first time is not told that it is empty before their signer was asked', async () => {
+test('a list that is opened for the first time keeps loading until the user allows decryption', async () => {
   relay.add(await ana.dm(bo, ana.rumor([bo], { content: 'Ahoy' })));
   startAs('visitor');
   const { openListDevice } = await import('./dm-device.fixture.tsx');
@@ -86,7 +86,7 @@ test('whoever opens the list for the first time is not told that it is empty bef
   expect(his.screen.conversations).toMatchObject([{ latest: { content: 'Ahoy' } }]);
 });
 
-test('nobody’s clock holds the timer: who turns it off has turned it off', async () => {
+test('a timer that was set by a fast clock can be turned off', async () => {
   const hers = await startDevice('mate', ana, bo);
   const change = { kind: 1740, content: '', tags: [['timer', '60']], createdAt: nowSeconds() + 1_800 };
   relay.add(await bo.dm(ana, bo.rumor([ana], change)));
@@ -95,7 +95,7 @@ test('nobody’s clock holds the timer: who turns it off has turned it off', asy
   await vi.waitFor(() => expect(hers.screen.timer).toBe(0), SOON);
 });
 
-test('whoever scrolls up gets what lies on the relays, and what disappears does so by itself', async () => {
+test('loadOlder gets old messages from the relays, and expired messages disappear', async () => {
   const now = nowSeconds();
   const old = Array.from({ length: 40 }, (_, at) => ({ content: `${at}`, createdAt: now - 900_000 + at }));
   relay.add(...(await Promise.all(old.map((fields) => ana.dm(bo, ana.rumor([bo], fields), fields.createdAt)))));

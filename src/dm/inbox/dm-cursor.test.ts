@@ -8,7 +8,7 @@ import { mergeDmCursor, readDmCursor } from './dm-cursor.ts';
 const self = 'a'.repeat(64) as Pubkey;
 const relay = 'wss://one.example' as RelayUrl;
 
-test('what was read of a relay is kept through every later reading', async () => {
+test('mergeDmCursor keeps the newest and the oldest date that were read from a relay', async () => {
   for (const secs of [1_000, 900, 800])
     await mergeDmCursor(self, { relayNewest: { [relay]: 5_000 - secs }, relayOldest: { [relay]: secs } }, [relay]);
   expect(await readDmCursor(self)).toMatchObject({ relayNewest: { [relay]: 4_200 }, relayOldest: { [relay]: 800 } });
@@ -17,9 +17,9 @@ test('what was read of a relay is kept through every later reading', async () =>
 });
 
 test.each([
-  ['of a build that left gaps', { relayNewest: { [relay]: 5_000 } }],
-  ['of a relay whose newest date was lost', { version: 3, relayNewest: { [relay]: Number.NaN } }],
-])('a history %s is read again', async (_, stored) => {
+  ['from a version that left gaps', { relayNewest: { [relay]: 5_000 } }],
+  ['without a valid newest date', { version: 3, relayNewest: { [relay]: Number.NaN } }],
+])('readDmCursor discards a history %s', async (_, stored) => {
   await writeFolded(dmCursorName(self), { ...stored, relayOldest: { [relay]: 700 }, relayExhaustedAt: { [relay]: 1 } });
   const { relayExhaustedAt, relayOldest } = await readDmCursor(self);
   expect([relayOldest, relayExhaustedAt]).toEqual([{}, {}]);

@@ -22,7 +22,7 @@ const signal = async (content: string) =>
   ephemeralWrap(await sealRumor(ana.rumor([me], { kind: 23_311, content }), me.pubkey, ana.signer), me.pubkey);
 const requestsOn = (relay: TestRelay | undefined) => relay?.received.filter(([type]) => type === 'REQ').length;
 
-test('a signal reaches every listener once, and a relay that ends the request is asked again', async () => {
+test('each subscriber gets a signal once, and a request that the relay closes is sent again', async () => {
   const { nostr } = me.context();
   const heard = vi.fn<(wrap: NostrEvent) => void>();
   const both = relays.flatMap(({ url }) => [

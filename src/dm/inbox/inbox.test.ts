@@ -64,7 +64,7 @@ const received = async (): Promise<string[]> =>
   (await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).map(({ content }) => content).toSorted();
 const names = (count: number) => Array.from({ length: count }, (_, at) => `${at}`).toSorted();
 
-test('the history of a new device does not end because a relay refused the first login', async () => {
+test('a new device reads the history later if a relay refuses the first login', async () => {
   const [relay] = relays as [TestRelay];
   relay.script({ login: 'streams', refuseLogins: 'error: busy' });
   relay.add(...(await dmsAt(nowSeconds(), nowSeconds() - 900_000)));
@@ -79,7 +79,7 @@ async function walkToTheEnd(context: Dm17Context): Promise<void> {
   while ((await dm17HistoryWalk(context)).hasMore);
 }
 
-test('a new device gets every message, also of relays that send few at once, and many of one second', async () => {
+test('a new device gets every message, despite small pages and many messages in one second', async () => {
   const now = nowSeconds();
   const dms = await dmsAt(...Array.from({ length: 30 }, (_, at) => (at < 20 ? now - 500_000 : now - at * 1_000)));
   const [first, second] = relays as [TestRelay, TestRelay];
@@ -96,7 +96,7 @@ test('a new device gets every message, also of relays that send few at once, and
   expect(second.received).toHaveLength(asked);
 });
 
-test('a new device behind an extension gets the whole history', async () => {
+test('a new device with an extension as its signer gets the whole history', async () => {
   setDecryptConsent('allowed');
   const now = nowSeconds();
   const dms = await dmsAt(...Array.from({ length: 1_000 }, (_, at) => now - at * 600));
@@ -116,7 +116,7 @@ function goLive(context: Dm17Context): void {
   });
 }
 
-test('a message is found of which the answer to the live request says nothing', async () => {
+test('a message that is missing from the answer to the live request is still found', async () => {
   const [relay] = relays as [TestRelay];
   const context = me.context([relay.url]);
   // The scan that `goLive` starts is then skipped, because this one was just now.
@@ -149,7 +149,7 @@ test('many messages in a row change the lists only a few times a second', async 
   expect(changes).toBeLessThanOrEqual((performance.now() - startMs) / 250 + 1);
 });
 
-test('what came while the connection was broken is there soon after it is back', async () => {
+test('messages sent while the connection was lost arrive soon after the reconnect', async () => {
   const [relay] = relays as [TestRelay];
   const context = me.context([relay.url]);
   goLive(context);
@@ -163,7 +163,7 @@ test('what came while the connection was broken is there soon after it is back',
   await expect.poll(received).toEqual(names(14));
 });
 
-test('a look at the last minutes hides nothing that came while the device slept', async () => {
+test('a scan of the last minutes hides no messages that arrived while the device slept', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [relay] = relays as [TestRelay];
@@ -184,7 +184,7 @@ test('a look at the last minutes hides nothing that came while the device slept'
   expect(await received()).toEqual(names(3));
 });
 
-test('a clock that was a month ahead hides nothing that came until then', async () => {
+test('a clock that was a month ahead hides no messages from that month', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [relay] = relays as [TestRelay];
@@ -201,7 +201,7 @@ test('a clock that was a month ahead hides nothing that came until then', async 
   expect(await received()).toEqual(names(2));
 });
 
-test('a new device finds messages that lie buried under junk', async () => {
+test('a new device finds a message behind many invalid wraps', async () => {
   const [relay] = relays as [TestRelay];
   relay.script({ maxEvents: 10 });
   const now = nowSeconds();
@@ -214,7 +214,7 @@ test('a new device finds messages that lie buried under junk', async () => {
   await expect.poll(received).toEqual(['0']);
 });
 
-test('the history of a relay that could not be reached is read once it can', async () => {
+test('the history of an unreachable relay is read once the relay is reachable', async () => {
   const [relay] = relays as [TestRelay];
   relay.add(...(await dmsAt(nowSeconds() - 900_000)));
   for (let failures = 0; failures < 3; failures++) noteRelayClosed(relay.url);
@@ -226,7 +226,7 @@ test('the history of a relay that could not be reached is read once it can', asy
   await expect.poll(received).toEqual(['0']);
 });
 
-test('junk of one second, more than a relay gives, does not have the same read for ever', async () => {
+test('a scan completes although one second has more invalid wraps than fit into an answer', async () => {
   const relay = await startTestRelay({ maxEvents: 4 });
   onTestFinished(() => relay.close());
   const now = nowSeconds();
@@ -241,7 +241,7 @@ test('junk of one second, more than a relay gives, does not have the same read f
   expect((await readDmCursor(me.pubkey)).relayNewest).toEqual({ [relay.url]: now });
 });
 
-test('a wrap that is dated in the future keeps nothing else from coming', async () => {
+test('a wrap that is dated in the future hides no other messages', async () => {
   const now = nowSeconds();
   const [ahead, ...others] = await dmsAt(now + 9_000_000, now - 100_000, now - 5);
   relays[0]?.add(ahead!);
@@ -252,7 +252,7 @@ test('a wrap that is dated in the future keeps nothing else from coming', async 
   expect(await received()).toEqual(names(3));
 });
 
-test('messages wait for a signer that is away, and a hostile one costs only itself', async () => {
+test('messages wait for an unavailable signer, and an invalid wrap does not block them', async () => {
   setDecryptConsent('allowed');
   const now = nowSeconds();
   const dms = await dmsAt(now - 10, now - 20, now - 30);
@@ -272,7 +272,7 @@ test('messages wait for a signer that is away, and a hostile one costs only itse
   expect(await takeDms(context, [junk])).toMatchObject({ isDone: true, unopened: 0 });
 });
 
-test('a message waits for a signer that falls silent time and again', async () => {
+test('a message waits for a signer that repeatedly stops answering', async () => {
   setDecryptConsent('allowed');
   relays[0]?.add(...(await dmsAt(nowSeconds() - 10)));
   const { nip44 } = me.signer;
@@ -287,7 +287,7 @@ test('a message waits for a signer that falls silent time and again', async () =
   expect(await received()).toEqual(names(1));
 });
 
-test('messages wait while another account is chosen in the signer', async () => {
+test('messages wait while the signer uses another account', async () => {
   setDecryptConsent('allowed');
   relays[0]?.add(...(await dmsAt(nowSeconds() - 10)));
   const outside = { method: 'extension', openSecretKey: undefined } as const;
@@ -296,7 +296,7 @@ test('messages wait while another account is chosen in the signer', async () => 
   expect(await received()).toEqual(names(1));
 });
 
-test('nobody is asked to open many messages before they have agreed', async () => {
+test('the inbox of an extension user is not requested before the user allows decryption', async () => {
   relays[0]?.add(...(await dmsAt(nowSeconds())));
   const context = me.context(undefined, { method: 'extension', openSecretKey: undefined });
   expect(await scanDm17Inbox(context)).toBe(false);
@@ -306,7 +306,7 @@ test('nobody is asked to open many messages before they have agreed', async () =
   expect(await received()).toEqual(names(1));
 });
 
-test('what comes while somebody reads is opened once they agree, without another look at the relays', async () => {
+test('a message that arrives while the inbox is open is decrypted once the user agrees', async () => {
   const context = me.context([], { method: 'bunker', openSecretKey: undefined });
   let isAsked = false;
   const releases = [watchDmInbox(context), registerDecryptConsentPrompt(() => (isAsked = true))];
@@ -324,7 +324,7 @@ test('what comes while somebody reads is opened once they agree, without another
   await expect.poll(received).toEqual(['1']);
 });
 
-test('whoever notifies hears of what others write now', async () => {
+test('onNotifyCandidates reports new messages from others, but no history and no own messages', async () => {
   const heard: NotifyCandidate[] = [];
   const release = onNotifyCandidates((candidates) => heard.push(...candidates));
   const [old, fresh] = await dmsAt(nowSeconds() - 900_000, nowSeconds());
@@ -338,7 +338,7 @@ test('whoever notifies hears of what others write now', async () => {
   ]);
 });
 
-test('a late message stands where it came, and a changed one where it stood', async () => {
+test('a late message is sorted by its arrival, and an edited one by its original date', async () => {
   const now = nowSeconds();
   const [late, changed] = [[], [['edited', `${now}`]]].map((tags) =>
     ana.rumor([me], { content: `${tags.length}`, createdAt: now - 600, tags }),
@@ -351,10 +351,10 @@ test('a late message stands where it came, and a changed one where it stood', as
 });
 
 test.each([
-  ['in one moment', [0, 1, 2, 3]],
+  ['within a few seconds', [0, 1, 2, 3]],
   ['before a slow relay answers', [-3, -2, -1, 0]],
   ['while offline', [-600, -300, -299, -298]],
-])('what somebody writes %s stays in its order', async (_, dates) => {
+])('messages that are written %s stay in order', async (_, dates) => {
   const now = nowSeconds();
   const rumors = dates.map((at) => ana.rumor([me], { content: `${at}`, createdAt: now + at }));
   const dms = await Promise.all(rumors.map((rumor) => ana.dm(me, rumor)));
@@ -366,7 +366,7 @@ test.each([
   expect(latest.content).toBe(`${dates.at(-1)}`);
 });
 
-test('a message that is sent once more stays where it stood', async () => {
+test('a message that is sent again keeps its position', async () => {
   const now = nowSeconds();
   const rumor = ana.rumor([me], { createdAt: now - 600 });
   await takeDms(me.context(), [await ana.dm(me, rumor)]);
@@ -380,7 +380,7 @@ test('a message that is sent once more stays where it stood', async () => {
   expect([...shown, ...rows].map(arrivalTimeOf)).toEqual([now - 600, now - 600]);
 });
 
-test('what the phone has seen coming while the app slept stands where it came', async () => {
+test('a message keeps the arrival time that the phone recorded while the app slept', async () => {
   const now = nowSeconds();
   const shell = installPhoneShell('android', { App: {} });
   const stopWatching = watchDmInbox(me.context([]));
@@ -401,7 +401,7 @@ test('what the phone has seen coming while the app slept stands where it came', 
 test.each([
   ['message', []],
   ['edited message', [['edited', '1']]],
-])('a %s that is dated ahead stands where it was found', async (_, tags) => {
+])('a %s that is dated in the future is sorted by its arrival', async (_, tags) => {
   const now = nowSeconds();
   relays[0]?.add(await ana.dm(me, ana.rumor([me], { createdAt: now + 1_000, tags })));
   await scanDm17Inbox(me.context());
@@ -409,7 +409,7 @@ test.each([
   expect(arrivalTimeOf(row!) - now).toBeLessThan(100);
 });
 
-test('a relay that hides letters before the login has not been read', async () => {
+test('a relay that hides messages until the login does not count as read', async () => {
   const [relay] = relays as [TestRelay];
   relay.script({ login: 'streams' });
   relay.add(...(await dmsAt(nowSeconds() - 900_000)));

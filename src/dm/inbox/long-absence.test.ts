@@ -18,7 +18,7 @@ const PATIENCE_MS = 960_000;
 
 afterEach(() => void vi.useRealTimers());
 
-test('devices that are closed for days, cut off and sent junk end with all messages', async () => {
+test('devices get all messages despite days offline, lost connections and invalid wraps', async () => {
   const random = seededRandom(56);
   const relays = [await startTestRelay({ maxEvents: PAGE }), await startTestRelay({ maxEvents: PAGE })];
   const urls = relays.map(({ url }) => url);

@@ -22,32 +22,34 @@ const entry = (key: string, createdAt: number, id = 'a', mine = false) =>
 const ANA = hex('a1');
 const BO = hex('b2');
 
-test('of two entries for a conversation the later one holds, and who has written once has written', () => {
+test('mergeDmIndexEntries keeps the later entry, and mine is true if either entry had it', () => {
   const merged = mergeDmIndexEntries([[entry(ANA, 5, 'a', true), entry(BO, 9)], [entry(ANA, 5, 'b')]]);
   expect(merged).toEqual([entry(BO, 9), entry(ANA, 5, 'b', true)]);
 });
 
-test('an entry dated far ahead does not hide the one that holds', () =>
+test('mergeDmIndexEntries prefers an entry to one that is dated far in the future', () =>
   expect(mergeDmIndexEntries([[entry(ANA, 4_102_444_800)], [entry(ANA, 5)]])).toEqual([entry(ANA, 5)]));
 
 test.each([
   [
-    'too many people',
+    'too many members',
     Array.from({ length: 33 }, (_, at) => hex(`${at + 10}`))
       .toSorted()
       .join(),
   ],
-  ['the wrong order', `${BO},${ANA}`],
-  ['somebody twice', `${ANA},${ANA}`],
-  ['capital letters', ANA.toUpperCase()],
-])('an entry is ignored for %s', (_, key) => expect(mergeDmIndexEntries([[entry(key, 1)]])).toEqual([]));
+  ['unsorted members', `${BO},${ANA}`],
+  ['a duplicate member', `${ANA},${ANA}`],
+  ['upper-case letters', ANA.toUpperCase()],
+])('mergeDmIndexEntries ignores an entry whose key has %s', (_, key) =>
+  expect(mergeDmIndexEntries([[entry(key, 1)]])).toEqual([]),
+);
 
 const inBucket = (bucket: number, count: number) =>
   Array.from({ length: count * 20 }, (_, at) => entry(hex(at.toString(16)), at)).filter(
     ({ key }) => dmIndexBucketOf(key) === bucket,
   );
 
-test('a document holds its own bucket, as much of it as fits, and is refused whole with anything else in it', () => {
+test('a bucket document is limited in size, and rejected if any part of it is invalid', () => {
   const long = Array.from({ length: 900 }, (_, at) =>
     entry([hex(`a${at + 100}`), hex(`b${at + 100}`), hex(`c${at + 100}`)].toSorted().join(), at),
   );
@@ -80,7 +82,7 @@ async function openDevice() {
 }
 const known = async () => (await readDmIndexBuckets(pubkey)).flatMap(({ records }) => records.map(({ key }) => key));
 
-test('a new device learns the conversations of the others, also from older builds', async () => {
+test('a new device learns the conversations of other devices, also from older versions', async () => {
   const first = await openDevice();
   const changed: number[] = [];
   const release = onDmIndexBucketsChanged((_, buckets) => changed.push(...buckets));
@@ -110,7 +112,7 @@ test('a new device learns the conversations of the others, also from older build
   expect(countOf()).toBe(written);
 });
 
-test('a document that can not be read is not overwritten', async () => {
+test('a document that cannot be decrypted is not overwritten', async () => {
   const device = await openDevice();
   const { d, signer } = keys.keyring.dmConversations[dmIndexBucketOf(ANA)]!;
   const unreadable = await signer.signEvent({

@@ -33,7 +33,7 @@ function sourceOf(): LegacySource {
 const countStored = async (source: LegacySource) => (await source.readStored(1_000)).events.length;
 const { signal } = new AbortController();
 
-test('no page loses messages that share a second, however few a relay sends at a time', async () => {
+test('paging loses no messages that share a second, even if the relay sends small pages', async () => {
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const now = nowSeconds();
   const messages = Array.from({ length: 90 }, (_, at) => ana.legacyDm(me, `${at}`, now - 100 * Math.floor(at / 9)));
@@ -46,7 +46,7 @@ test('no page loses messages that share a second, however few a relay sends at a
   expect(await countStored(source)).toBe(90);
 });
 
-test('messages dated far ahead keep no others from being read', async () => {
+test('messages that are dated far in the future hide no others', async () => {
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const now = nowSeconds();
   const messages = Array.from({ length: 60 }, (_, at) => ana.legacyDm(me, 'in 2100', 4_102_444_800 + at));
@@ -58,7 +58,7 @@ test('messages dated far ahead keep no others from being read', async () => {
   expect([events.length, events.at(-1)?.created_at, isWhole]).toEqual([61, now, true]);
 });
 
-test('a relay that was away is asked for all the time since it last answered', async () => {
+test('a relay that was unavailable is asked for everything since its last answer', async () => {
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const hourAgo = nowSeconds() - 3_600;
   for (const { url } of relays) floors.set(url, hourAgo);
@@ -74,7 +74,7 @@ test('a relay that was away is asked for all the time since it last answered', a
   expect(await sourceOf().fetchNew(signal)).toBe(false);
 });
 
-test('a conversation shows its newest message, and whether the account has written in it', async () => {
+test('legacyConversations returns the newest message, and whether the account has written', async () => {
   const [bo, cy, eve] = [new Person(), new Person(), new Person()];
   const [question, answer, spam, own, ahead, alone] = await Promise.all([
     me.legacyDm(ana, 'question', 1),

@@ -7,7 +7,7 @@ import { routeWireEvents } from '#src/core/wire/router.ts';
 import { Person } from '../person.fixture.ts';
 import { watchLegacyMessages } from './watch-legacy-messages.ts';
 
-test('whoever notifies hears once of what others write the old way', async () => {
+test('watchLegacyMessages reports a new message from another user once', async () => {
   const [me, ana] = [new Person(), new Person()];
   const heard: NotifyCandidate[] = [];
   const scopes: string[] = [];

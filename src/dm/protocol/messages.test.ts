@@ -30,7 +30,7 @@ async function open(wrap: Wrap, reader: Person): Promise<OpenResult> {
   return result;
 }
 
-test('a letter that another program has written opens, and the other way round', async () => {
+test('messages are exchanged with another implementation in both directions', async () => {
   const reader = new Person([], new Uint8Array(32).fill(2));
   expect(await open(known.wrap, reader)).toMatchObject({ row: { rumorId: known.rumorId, content: 'Olá! 🐙' } });
 
@@ -41,7 +41,7 @@ test('a letter that another program has written opens, and the other way round',
   expect(unwrapEvent(await ana.dm(bo, rumor), bo.secretKey)).toEqual(rumor);
 });
 
-test('a rumor has the id of its content', () => {
+test('buildDmRumor computes the id from the content', () => {
   // The example of NIP-59.
   const pubkey = '611df01bfcf85c26ae65453b772d8f1dfd25c264621c0277e1fc1518686faef9';
   const content = 'Are you going to the party tonight?';
@@ -49,7 +49,7 @@ test('a rumor has the id of its content', () => {
   expect(id).toBe('9dd003c6d3b73b74a85a9ab099469ce251653a7af76f523671ab828acd2a0ef9');
 });
 
-test('layers are dated back at random, each for itself, and say no more than they must', async () => {
+test('seal and wrap get separate random dates, and only the necessary tags', async () => {
   const rumor = ana.rumor([bo], { tags: [['expiration', String(NOW + 60.5)]] });
   const random = vi.spyOn(Math, 'random');
   random.mockReturnValueOnce(0).mockReturnValueOnce(0.999_999);
@@ -70,7 +70,7 @@ test('layers are dated back at random, each for itself, and say no more than the
   });
 });
 
-test('a message may be as long as the encryption allows', async () => {
+test('sealRumor accepts the longest text that can be encrypted, and rejects a longer one', async () => {
   const spare = 65_535 - JSON.stringify(ana.rumor([bo], { content: '' })).length;
   const withText = (length: number) =>
     sealRumor(ana.rumor([bo], { content: 'x'.repeat(length) }), bo.pubkey, ana.signer);
@@ -87,27 +87,27 @@ const good = ana.rumor([bo], { createdAt: NOW });
 const redated = (createdAt: number): Rumor => ana.rumor([bo], { createdAt });
 
 test.each<[string, () => Promise<Wrap>, string]>([
-  ['a good letter', () => sealWith(good), 'row'],
-  ['one without an id', () => sealWith({ ...good, id: undefined }), 'row'],
-  ['the id of another message', () => sealWith({ ...good, id: 'a'.repeat(64) }), 'refused'],
-  ['somebody else as its author', () => sealWith(cy.rumor([bo])), 'refused'],
-  ['a seal of another kind', () => sealWith(good, { kind: 14 }), 'refused'],
-  ['tags that are none', () => sealWith({ ...good, tags: [['p', 5]] }), 'refused'],
-  ['nothing but a text', () => sealWith([]), 'refused'],
-  ['a letter to somebody else', () => ana.dm(cy, good), 'refused'],
-  ['a wrap that has expired', async () => ({ ...(await sealWith(good)), tags: [['expiration', `${NOW}`]] }), 'refused'],
+  ['opens a valid message', () => sealWith(good), 'row'],
+  ['opens a message without an id', () => sealWith({ ...good, id: undefined }), 'row'],
+  ['refuses a message with the id of another one', () => sealWith({ ...good, id: 'a'.repeat(64) }), 'refused'],
+  ['refuses a message whose author did not sign the seal', () => sealWith(cy.rumor([bo])), 'refused'],
+  ['refuses a seal of another kind', () => sealWith(good, { kind: 14 }), 'refused'],
+  ['refuses malformed tags', () => sealWith({ ...good, tags: [['p', 5]] }), 'refused'],
+  ['refuses content that is no event', () => sealWith([]), 'refused'],
+  ['refuses a message to another user', () => ana.dm(cy, good), 'refused'],
+  ['refuses an expired wrap', async () => ({ ...(await sealWith(good)), tags: [['expiration', `${NOW}`]] }), 'refused'],
   [
-    'one that has a second left',
+    'opens a wrap that expires in a second',
     async () => ({ ...(await sealWith(good)), tags: [['expiration', `${NOW + 1}`]] }),
     'row',
   ],
-  ['a clock that is an hour ahead', () => sealWith(redated(NOW + 3_600)), 'row'],
-  ['one that is further ahead', () => sealWith(redated(NOW + 3_601)), 'early'],
-])('%s', async (_, write, outcome) => {
+  ['opens a message that is dated an hour ahead', () => sealWith(redated(NOW + 3_600)), 'row'],
+  ['defers a message that is dated further ahead', () => sealWith(redated(NOW + 3_601)), 'early'],
+])('openDm %s', async (_, write, outcome) => {
   expect(Object.keys(await open(await write(), bo))).toEqual([outcome]);
 });
 
-test('a signer that does not answer says nothing about a letter', async () => {
+test('openGiftWrap reports an unresponsive signer, and does not refuse the message', async () => {
   const nip44 = { encrypt: async () => '', decrypt: () => Promise.reject(new Error('timed out')) };
   expect(await openGiftWrap(await ana.dm(bo, good), { ...bo.signer, nip44 } as never, bo.pubkey)).toHaveProperty(
     'unavailable',
@@ -121,13 +121,13 @@ const keyOf = (...people: readonly Person[]) =>
     .join();
 
 test.each([
-  ['one that others began', () => ana.rumor([bo, cy]), keyOf(ana, cy)],
-  ['the same one from this side', () => bo.rumor([ana, cy]), keyOf(ana, cy)],
-  ['a note to self', () => bo.rumor([bo]), keyOf(bo)],
-  ['none, for a text that names nobody', () => bo.rumor([]), undefined],
-])('the conversation of a rumor: %s', (_, write, key) => expect(dm17PeersOf(write(), bo.pubkey)?.join()).toBe(key));
+  ['the other members for a message from one of them', () => ana.rumor([bo, cy]), keyOf(ana, cy)],
+  ['the other members for a message from the account', () => bo.rumor([ana, cy]), keyOf(ana, cy)],
+  ['the account itself for a note to self', () => bo.rumor([bo]), keyOf(bo)],
+  ['undefined for a message without recipients', () => bo.rumor([]), undefined],
+])('dmPeerKeyOf returns %s', (_, write, key) => expect(dm17PeersOf(write(), bo.pubkey)?.join()).toBe(key));
 
-test('an edit takes the place of the message, and only chat messages can be edited', () => {
+test('an edit keeps the date of the message, and only chat messages can be edited', () => {
   const tags = [
     ['edited', '5'],
     ['expiration', `${NOW + 9}`],

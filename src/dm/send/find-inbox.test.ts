@@ -29,7 +29,7 @@ test.each<[string, RelayScript]>([
   ['answers after 3 s', { delayMs: 3_000 }],
   ['is restarting', { closeRequests: 'error: restarting' }],
 ])(
-  'a message reaches its reader when the only relay with their relay list %s',
+  'a message reaches its recipient if the only relay with their relay list %s',
   { timeout: 30_000 },
   async (_, script) => {
     const own = [ignorant.url, informed.url];

@@ -76,7 +76,7 @@ async function reload(): Promise<void> {
   await dmOutboxReady();
 }
 
-test('a message arrives where the reader looks, then on the own devices', async () => {
+test('a message arrives at the recipient’s relays and on the author’s own devices', async () => {
   writeMessage(writerTo([ana]), 'hello');
   writeMessage(writerTo([ana]), 'hello');
   expect(unsentTo(ana)).toMatchObject([{ entry: { rumors: [{ content: 'hello' }] }, status: undefined }, {}]);
@@ -86,7 +86,7 @@ test('a message arrives where the reader looks, then on the own devices', async 
   expect(addressedTo(home, me)).toHaveLength(2);
 });
 
-test('with a key on this device it has left before the page draws it', async () => {
+test('with a local key, a message is sent before it is rendered', async () => {
   const seen: string[] = [];
   const release = subscribeDmOutbox(() => seen.push('drawn'));
   const event = async () => void seen.push('left');
@@ -119,7 +119,7 @@ test('an inbox relay that was away gets later what another one has, except for d
   expect(addressedTo(away, ana)).toHaveLength(2);
 });
 
-test('messages keep their order, however fast they are written', async () => {
+test('messages that are written in quick succession keep their order', async () => {
   const texts = Array.from({ length: 20 }, (_, at) => `${at}`);
   for (const text of texts) writeMessage(writerTo([ana]), text);
   await expect.poll(() => unsentTo(ana)).toEqual([]);
@@ -135,7 +135,7 @@ test('messages keep their order, however fast they are written', async () => {
   }
 });
 
-test('a message has not arrived while only the own relay has it, and is sent when the other is back', async () => {
+test('a message fails while the recipient’s relay is down, and is sent once the relay is back', async () => {
   away.script({ down: true });
   writeMessage(writerTo([ana]), 'are you there?');
   await expect.poll(() => statusTo(ana)).toEqual(['failed']);
@@ -152,7 +152,7 @@ test('a message has not arrived while only the own relay has it, and is sent whe
   expect(await readBy(ana, me)).toEqual(['are you there?']);
 });
 
-test('messages that would be lost with the account are counted', async () => {
+test('countUnsentDms counts private and legacy messages, but no reactions', async () => {
   away.script({ down: true });
   const writer = writerTo([ana]);
   writeMessage(writer, 'not yet');
@@ -168,7 +168,7 @@ test('messages that would be lost with the account are counted', async () => {
   for (const release of releases) release();
 });
 
-test('what was given up with a logout does not go out when the account comes back', async () => {
+test('discardUnsentDms deletes the unsent messages of the given account', async () => {
   away.script({ down: true });
   writeMessage(writerTo([ana]), 'better not');
   sendLegacyMessage(me.delivery([ana]), getEventStore(), { peer: ana.pubkey, text: 'nor this', createdAt: 1 });
@@ -180,7 +180,7 @@ test('what was given up with a logout does not go out when the account comes bac
   expect(await countUnsentDms(me.pubkey)).toBe(0);
 });
 
-test('a page that is closed while it sends loses and doubles nothing', async () => {
+test('a reload while a message is being sent neither loses nor duplicates it', async () => {
   away.script({ delayMs: 1_000 });
   writeMessage(writerTo([ana]), 'once');
   // The relay has the message, but its answer comes too late.
@@ -194,7 +194,7 @@ test('a page that is closed while it sends loses and doubles nothing', async () 
   expect(await readBy(ana, me)).toEqual(['once']);
 });
 
-test('a clock that is ahead gives up no message that is to disappear', async () => {
+test('a clock that runs ahead does not discard an unsent disappearing message', async () => {
   const HOUR_MS = 3_600_000;
   away.script({ down: true });
   writeMessage({ ...writerTo([ana]), lifetimeSecs: 600 }, 'not yet over');
@@ -219,7 +219,7 @@ test('a clock that is ahead gives up no message that is to disappear', async () 
 test.each([
   ['sent again', (delivery: DmDelivery, row: Dm17RumorRow) => retryDm(delivery, row.rumorId), 'hello'],
   ['changed', (delivery: DmDelivery, row: Dm17RumorRow) => writeEdit(writerTo([ana], delivery), row, 'hi'), 'hi'],
-])('a message whose time ran out before it was sent stays, and begins anew when it is %s', async (_, act, text) => {
+])('a message that expires before it is sent is kept, and its timer restarts when it is %s', async (_, act, text) => {
   away.script({ down: true });
   writeMessage({ ...writerTo([ana]), lifetimeSecs: 40 }, 'hello');
   await expect.poll(() => statusTo(ana)).toEqual(['failed']);
@@ -240,7 +240,7 @@ test.each([
   expect(expirationOf(row!.tags)).toBe(row!.createdAt + 40);
 });
 
-test('a signer that was away is asked again only when the person wants it', async () => {
+test('a message that the signer missed is signed only after the user retries', async () => {
   const signer = { ...me.signer, nip44: undefined };
   writeMessage(writerTo([ana], { method: 'bunker', signer: signer as never }), 'signed later');
   await expect.poll(() => statusTo(ana)).toEqual(['failed']);
@@ -253,7 +253,7 @@ test('a signer that was away is asked again only when the person wants it', asyn
   expect(await readBy(ana, me)).toEqual(['signed later']);
 });
 
-test('a deletion that the signer missed goes along with the next message', async () => {
+test('a deletion that the signer missed is sent together with the next message', async () => {
   writeMessage(writerTo([bo]), 'oops');
   await expect.poll(() => unsentTo(bo)).toEqual([]);
   const [row] = await queryDm17Conversation(me.pubkey, [bo.pubkey], {});
@@ -265,7 +265,7 @@ test('a deletion that the signer missed goes along with the next message', async
   expect(await readBy(bo, me)).toEqual(['better']);
 });
 
-test('what is taken back disappears also where it has arrived', async () => {
+test('discardDm also deletes an unsent message where it has already arrived', async () => {
   away.script({ down: true });
   const writer = writerTo([ana, bo]);
   writeMessage(writer, 'oops');
@@ -278,7 +278,7 @@ test('what is taken back disappears also where it has arrived', async () => {
   expect(await readBy(me, ana, bo)).toEqual([]);
 });
 
-test('messages are edited and deleted for everybody', async () => {
+test('editing and deleting a message also applies to the recipient', async () => {
   const writer = writerTo([bo]);
   writeMessage(writer, 'first');
   await expect.poll(() => unsentTo(bo)).toEqual([]);
@@ -294,8 +294,8 @@ test('messages are edited and deleted for everybody', async () => {
 
 test.each([
   ['sent again', retryDm, 'better'],
-  ['given up', discardDm, 'first'],
-])('a group has a changed message once while somebody can’t be reached, and when it is %s', async (_, act, last) => {
+  ['discarded', discardDm, 'first'],
+])('an edit that misses one group member is not duplicated for the others when it is %s', async (_, act, last) => {
   const writer = writerTo([ana, bo]);
   writeMessage(writer, 'first');
   await expect.poll(() => unsentTo(ana, bo)).toEqual([]);
@@ -314,7 +314,7 @@ test.each([
   expect(addressedTo(home, me)).toHaveLength(3);
 });
 
-test('what is deleted while its change is unsent does not come back as it was', async () => {
+test('a message that is deleted while its edit is unsent does not reappear', async () => {
   const writer = writerTo([ana]);
   writeMessage(writer, 'first');
   await expect.poll(() => unsentTo(ana)).toEqual([]);
@@ -331,9 +331,9 @@ test('what is deleted while its change is unsent does not come back as it was', 
 });
 
 test.each([
-  ['changed again', 'best'],
+  ['edited again', 'best'],
   ['deleted', undefined],
-])('an edit that the own devices lack leaves no older text there when it is %s', async (_, last) => {
+])('an edit that the author’s own devices lack leaves no older text there when it is %s', async (_, last) => {
   const writer = writerTo([ana]);
   writeMessage(writer, 'first');
   await expect.poll(() => unsentTo(ana)).toEqual([]);
@@ -357,7 +357,7 @@ test.each([
   expect(await readBy(ana, me)).toEqual(last ? [last] : []);
 });
 
-test('a note to self goes to the own relays', async () => {
+test('a note to self is sent to the account’s own relays', async () => {
   writeMessage(writerTo([me]), 'milk');
   await expect.poll(() => unsentTo(me)).toEqual([]);
   expect(addressedTo(home, me)).toHaveLength(1);

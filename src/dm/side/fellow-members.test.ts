@@ -11,7 +11,7 @@ import { loadFellowMembers } from './load-fellow-members.ts';
 
 afterAll(closeConnections);
 
-test('whoever has joined a community of the account is no stranger to it', async () => {
+test('loadFellowMembers returns the members of the account’s communities, but no strangers', async () => {
   const relay = await startTestRelay();
   const [me, member, stranger] = [new Person(), new Person(), new Person()];
   const { community } = new InvitedCommunity([relay.url]);

@@ -40,19 +40,17 @@ function draw<Value>(settings: AppContextValue, useValue: () => Value): { readon
 }
 
 test.each([
-  ['nothing is known', { createdAt: 10 }, undefined, true],
-  ['the same message comes again', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 10 }, true],
-  ['the same message came later here', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 15 }, true],
-  ['another one came in the same second', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 10 }, false],
-  ['an older one comes late', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 9 }, true],
-  ['somebody writes', { createdAt: 10 }, { created_at: 11 }, false],
-  ['it was closed at a date far ahead', { createdAt: 4_102_444_800 }, { created_at: 11 }, false],
-  ['it was never closed', undefined, undefined, false],
-])('a conversation is hidden or not when %s', (_, closed, latest, isHidden) =>
-  expect(closedDmHides(closed, latest)).toBe(isHidden),
-);
+  ['true without a latest message', { createdAt: 10 }, undefined, true],
+  ['true for the message at which it was closed', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 10 }, true],
+  ['true if that message has a later date here', { eventId: 'm', createdAt: 10 }, { id: 'm', created_at: 15 }, true],
+  ['false for another message of the same second', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 10 }, false],
+  ['true for an older message that arrives late', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 9 }, true],
+  ['false for a newer message', { createdAt: 10 }, { created_at: 11 }, false],
+  ['false if the closing date is far in the future', { createdAt: 4_102_444_800 }, { created_at: 11 }, false],
+  ['false for a conversation that was never closed', undefined, undefined, false],
+])('closedDmHides is %s', (_, closed, latest, isHidden) => expect(closedDmHides(closed, latest)).toBe(isHidden));
 
-test('closing takes a conversation from the top, and a new message brings it back for good', () => {
+test('closing a conversation unpins it, and a new message reopens it', () => {
   const settings = settingsOf({ pinnedDms: [ANA, BO] });
   const dms = draw(settings, () => ({ ...useClosedDms(), ...useStartedDms() }));
   act(() => dms.current.close(ANA, { id: 'm', created_at: 10 }));
@@ -73,7 +71,7 @@ test('closing takes a conversation from the top, and a new message brings it bac
   ]);
 });
 
-test('a conversation is once on the rail, wherever it stands there', () => {
+test('a conversation is on the rail only once, even if it is in a folder', () => {
   const other = { type: 'item', key: 't2:x' } as const;
   const settings = settingsOf({
     railLayout: [{ type: 'folder', id: 'f', name: '', keys: [`dm:${ANA}`, 't2:y'] }, other],
@@ -90,7 +88,7 @@ test('a conversation is once on the rail, wherever it stands there', () => {
   ]);
 });
 
-test('whoever wants many messages decrypted waits for the answer of the person', async () => {
+test('requestDecryptConsent resolves once the user answers the dialog', async () => {
   act(() => root.render(<DecryptConsentGate />));
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // the dialog loads asynchronously, outside of `act`
   vi.stubGlobal('fetch', async () => new Response());

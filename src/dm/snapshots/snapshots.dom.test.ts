@@ -25,7 +25,7 @@ afterEach(() => void vi.useRealTimers());
 
 const row = { peer: ANA, createdAt: NOW, author: ANA, mine: false, preview: 'hi', emojiTags: [['emoji', 'x', 'y']] };
 
-test('a list keeps its lines, but no words of expired messages and of blocked people', async () => {
+test('the list snapshot has no previews of expired messages and blocked users', async () => {
   const { emojiTags: _, preview: __, ...silent } = row;
   writeDmListSnapshot(BO, [row, { ...row, expiresAt: NOW }, ...Array.from({ length: 148 }, () => row)]);
   expect(readDmListSnapshot(BO)).toHaveLength(100);
@@ -36,7 +36,7 @@ test('a list keeps its lines, but no words of expired messages and of blocked pe
   expect(readDmListSnapshot(ANA)).toEqual([row]);
 });
 
-test('the last rows of the last chats are kept', async () => {
+test('chat snapshots keep the last 30 messages of the last 16 chats', async () => {
   const keys = Array.from({ length: 17 }, (_, at) => chatSnapshotKey.dm(BO, `${at}` as Pubkey));
   const rows = Array.from({ length: 45 }, (_, at) => ({ id: `${at}`, pubkey: ANA, sent: 5n }));
   for (const [at, key] of keys.entries()) {
@@ -50,7 +50,7 @@ test('the last rows of the last chats are kept', async () => {
   expect(keys.filter((key) => readChatSnapshot(key))).toEqual([keys[0]]);
 });
 
-test('after a restart they are read before the first render, and nothing of them is in local storage', async () => {
+test('chat snapshots are loaded after a restart, and are not in localStorage', async () => {
   localStorage.setItem('ostrel:snap:v1:dm17:someone', 'a secret');
   const key = chatSnapshotKey.dm(BO, ANA);
   writeChatSnapshot(key, [{ content: 'a secret' }]);
@@ -63,7 +63,7 @@ test('after a restart they are read before the first render, and nothing of them
   expect(JSON.stringify(Object.entries(localStorage))).not.toContain('secret');
 });
 
-test('the address of a conversation names its people in any form and order', () => {
+test('decodeConversationRoute accepts the members in any format and order', () => {
   const key = joinPeerKey([ANA, BO]);
   const [ana, bo] = buildRoutePath({ kind: 'dm', peer: key }).slice('/dm/'.length).split(',');
   expect(ana).toMatch(/^npub1/);

@@ -43,7 +43,7 @@ const deletion = (author: Person, to: readonly Person[], { kind, rumorId }: Dm17
 const contents = (rows: readonly Dm17RumorRow[]) => rows.map(({ content }) => content);
 const latestOf = async () => (await loadDmRows(me.pubkey)).map(({ latest }) => latest.content);
 
-test('each conversation is listed once, with its newest message that is still there', async () => {
+test('loadDmRows lists each conversation once, with its newest message that still exists', async () => {
   const gone = from(ana, [me], { content: 'taken back', createdAt: NOW - 5 });
   await store(
     from(ana, [me], { content: 'first', createdAt: NOW - 50 }),
@@ -64,14 +64,14 @@ test('each conversation is listed once, with its newest message that is still th
   expect(list[0]?.key).toBe(joinPeerKey([ana.pubkey, bo.pubkey].toSorted()));
 });
 
-test('what is written while the list is read is in it', async () => {
+test('loadDmRows includes a message that is stored during the read', async () => {
   const reading = loadDmRows(me.pubkey);
   const writing = store(from(ana, [me], { content: 'just now' }));
   expect((await reading).map(({ latest }) => latest.content)).toEqual(['just now']);
   await writing;
 });
 
-test('a message stands where it came, whatever it says', async () => {
+test('messages are sorted by their arrival, whatever their date', async () => {
   const late = from(ana, [me], { content: 'slow clock', createdAt: NOW - 600, arrivedAt: NOW });
   await store(from(ana, [me], { content: 'in time', createdAt: NOW - 60 }), late);
   expect(await latestOf()).toEqual(['slow clock']);
@@ -79,7 +79,7 @@ test('a message stands where it came, whatever it says', async () => {
   expect(contents(page.toSorted((a, b) => arrivalTimeOf(a) - arrivalTimeOf(b)))).toEqual(['in time', 'slow clock']);
 });
 
-test('what was written in a row stands so, also when only some of it is known to have come at another time', async () => {
+test('consecutive messages stay in order, even if only some have an arrival time', async () => {
   const dates = [-3, -1, 0, 1, 3];
   const cameAt = (at: number) => (Math.abs(at) > 2 ? { arrivedAt: NOW } : {});
   await store(...dates.map((at) => from(ana, [me], { content: `${at}`, createdAt: NOW + at, ...cameAt(at) })));
@@ -88,7 +88,7 @@ test('what was written in a row stands so, also when only some of it is known to
   expect(await latestOf()).toEqual(['3']);
 });
 
-test('whoever dates their messages ahead hides no later ones', async () => {
+test('a message that is dated in the future does not hide later ones', async () => {
   await store(
     from(ana, [me, bo], { content: 'fast clock', createdAt: NOW + 600, arrivedAt: NOW - 50 }),
     from(bo, [me, ana], { content: 'before', createdAt: NOW - 60 }),
@@ -97,7 +97,7 @@ test('whoever dates their messages ahead hides no later ones', async () => {
   expect(await latestOf()).toEqual(['after']);
 });
 
-test('of two messages of one second the list keeps one', async () => {
+test('of two messages in the same second, the list always shows the same one', async () => {
   const rows = ['one', 'other'].map((content) => from(ana, [me], { content, createdAt: NOW }));
   await store(...rows);
   const [stored] = await latestOf();
@@ -111,10 +111,10 @@ test('of two messages of one second the list keeps one', async () => {
 });
 
 test.each([
-  ['those that came since', NOW - 100, 1],
-  ['a late one counts although it is dated before', NOW - 30, 1],
-  ['none after the last', NOW, 0],
-])('unread messages: %s', async (_, lastRead, count) => {
+  ['messages that arrived since the last visit', NOW - 100, 1],
+  ['a late message although its date is earlier', NOW - 30, 1],
+  ['nothing after the last arrival', NOW, 0],
+])('countDm17Unread counts %s', async (_, lastRead, count) => {
   await store(
     from(ana, [me], { createdAt: NOW - 50, content: 'dated ahead of its arrival', arrivedAt: NOW - 200 }),
     from(ana, [me], { createdAt: NOW - 500, content: 'late', arrivedAt: NOW - 10 }),
@@ -123,7 +123,7 @@ test.each([
   expect(await countDm17Unread(me.pubkey, [ana.pubkey], lastRead)).toBe(count);
 });
 
-test('a conversation is found by its words, its ids and its timer', async () => {
+test('messages are found by their words within a conversation, and its timer is read', async () => {
   const message = from(ana, [me], { content: 'Boats leave early' });
   const gone = from(ana, [me], { content: 'Boats leave too early' });
   await store(
@@ -140,7 +140,7 @@ test('a conversation is found by its words, its ids and its timer', async () => 
   expect(await readDm17Timer(me.pubkey, [ana.pubkey])).toBe(60);
 });
 
-test('an id leads to what its author has made of the message, in whichever conversation it stands', async () => {
+test('findDm17Message returns the latest edit of a message, and undefined after its deletion', async () => {
   const first = from(ana, [me, bo], { content: 'Boats leave at six', createdAt: NOW - 50 });
   const second = from(ana, [me, bo], { content: 'At nine', createdAt: NOW - 50, tags: [['edited', `${NOW}`]] });
   const other = from(ana, [me, bo], { content: 'Bring coats', createdAt: NOW - 50 });
@@ -152,7 +152,7 @@ test('an id leads to what its author has made of the message, in whichever conve
   expect(await findDm17Message(me.pubkey, first.rumorId)).toBeUndefined();
 });
 
-test('what has expired is removed, and those who show it hear of it', async () => {
+test('purgeExpiredDmRows removes expired messages and notifies subscribers', async () => {
   const scopes: string[] = [];
   const release = subscribeWireScopes((changed) => scopes.push(...changed));
   await store(from(ana, [me], { content: 'short', tags: [['expiration', `${NOW + 5}`]] }), from(ana, [me]));
@@ -162,7 +162,7 @@ test('what has expired is removed, and those who show it hear of it', async () =
   release();
 });
 
-test('of a blocked person only the places of their messages stay, of old ones and of new ones', async () => {
+test('old and new messages of a blocked user are kept without their content', async () => {
   const reply: Fields = {
     content: 'x',
     tags: [
@@ -184,7 +184,7 @@ test('of a blocked person only the places of their messages stay, of old ones an
   expect(await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).toMatchObject([stub, stub]);
 });
 
-test('a list that nothing has changed stays the same one', async () => {
+test('mergeDm17ListRows returns the same list if nothing has changed', async () => {
   const row = from(ana, [me], { createdAt: NOW });
   const list = mergeDm17ListRows([], [row], me.pubkey);
   expect(mergeDm17ListRows(list, [row, from(ana, [me], { createdAt: NOW - 5 })], me.pubkey)).toBe(list);
@@ -194,7 +194,7 @@ test('a list that nothing has changed stays the same one', async () => {
   });
 });
 
-test('how far old messages were fetched holds for the people who were known then', () => {
+test('the date up to which legacy messages were read applies only to the same users', () => {
   const storage = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => storage.get(key) ?? null,

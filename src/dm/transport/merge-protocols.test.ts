@@ -7,11 +7,11 @@ const old = [message('a', 10), message('b', 20), message('c', 30)];
 const private17 = [message('x', 5), message('y', 20), message('z', 40)];
 
 test.each([
-  ['both are whole', false, false, undefined, 'xabycz'],
-  ['old-style messages may go on', true, false, undefined, 'abycz'],
-  ['so may private ones', true, true, undefined, 'abycz'],
-  ['somebody was sent to an earlier one', true, false, 'x', 'xabycz'],
-])('in one order, when %s', (_, oldHasMore, hasMore, focusId, order) => {
+  ['merges two complete histories by date', false, false, undefined, 'xabycz'],
+  ['omits messages from before an incomplete legacy history', true, false, undefined, 'abycz'],
+  ['omits messages from before the shorter of two incomplete histories', true, true, undefined, 'abycz'],
+  ['keeps an older message if it is focused', true, false, 'x', 'xabycz'],
+])('mergeProtocols %s', (_, oldHasMore, hasMore, focusId, order) => {
   const merged = mergeProtocols(
     { messages: old, hasMore: oldHasMore },
     { messages: private17, hasMore },
@@ -21,7 +21,7 @@ test.each([
   expect(merged.map(({ id }) => id).join('')).toBe(order);
 });
 
-test('a message that was written offline long ago shows when it comes', () => {
+test('mergeProtocols sorts a message that was written offline by its arrival', () => {
   const late = { messages: private17, hasMore: false };
   const shownAt = ({ created_at, id }: TimelineMessage) => (id === 'x' ? 50 : created_at);
   const merged = mergeProtocols({ messages: old, hasMore: true }, late, shownAt);

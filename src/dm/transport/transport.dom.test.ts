@@ -43,7 +43,7 @@ const find = ({ screen }: TalkDevice, text: string) =>
   screen.transport.messages.find(({ content }) => content === text)!;
 const legacyMessages = () => relay.events.filter(({ kind }) => kind === 4);
 
-test('old-style and private messages stand in one conversation, and each can what its kind can', async () => {
+test('legacy and private messages share a conversation, each with the features of its kind', async () => {
   relay.add(await ana.legacyDm(bo, 'long ago', nowSeconds() - 1_000));
   const hers = await startDevice('ana', ana, bo);
   const his = await startDevice('bo', bo, ana);
@@ -86,7 +86,7 @@ test('old-style and private messages stand in one conversation, and each can wha
   await vi.waitFor(() => expect(his.screen.old.previews.get(ana.pubkey)).toBe('the old way'), SOON);
 });
 
-test('an old-style message that no relay takes is kept over a restart, and sent once', async () => {
+test('a refused legacy message survives a restart, and is sent once when it is retried', async () => {
   const his = await startDevice('bo', bo, ana);
   his.screen.setPref('nip04');
   await vi.waitFor(() => expect(his.screen.legacyPinned).toBe(true), SOON);
@@ -104,7 +104,7 @@ test('an old-style message that no relay takes is kept over a restart, and sent 
   expect(textsOf(again)).toEqual(['hello?']);
 });
 
-test('nothing goes out the old way before the person has agreed', async () => {
+test('no legacy message is sent before the user allows it', async () => {
   const hers = await startDevice('ana', ana, bo, []);
   await expect(hers.screen.send('hello', [])).rejects.toThrow("can't receive private");
   expect(textsOf(hers)).toEqual([]);
@@ -117,7 +117,7 @@ test('nothing goes out the old way before the person has agreed', async () => {
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(texts), SOON);
 });
 
-test('only people whom the account knows make it unread, and no closed conversation', async () => {
+test('only a conversation with a known user becomes unread, and no closed one', async () => {
   const hers = await startDevice('ana', ana, bo);
   expect(hers.screen.likelihood).toBe('unknown');
   relay.add(await bo.dm(ana, bo.rumor([ana], { content: 'hi, stranger' })));

@@ -128,7 +128,7 @@ function state(kind: number, tags: string[][], secret = relaySecret): NostrEvent
 const described = (id: string, name: string, ...tags: string[][]) => state(39000, [['d', id], ['name', name], ...tags]);
 const sent = (kind: number) => relay.events.filter((event) => event.kind === kind);
 
-test('a group keeps what its relay does not say again, with half an answer and with none', async () => {
+test('useGroup keeps cached group data if the relay returns only a part or is down', async () => {
   relay.add(
     described('g', 'Cooks'),
     state(39001, [
@@ -161,7 +161,7 @@ test('a group keeps what its relay does not say again, with half an answer and w
   await until(() => expect(later.current.data).toMatchObject({ ...whole, members: [me, ben] }));
 });
 
-test('a group that was deleted is gone, though the device still has it', async () => {
+test('useGroup returns no group after its deletion, although it is cached', async () => {
   relay.add(described('g', 'Cooks'));
   const group = await show(() => useGroup(relay.url, 'g'));
   await until(() => expect(group.current.data?.group?.name).toBe('Cooks'));
@@ -171,7 +171,7 @@ test('a group that was deleted is gone, though the device still has it', async (
   await until(() => expect(group.current.data).toMatchObject({ group: undefined, members: [] }));
 });
 
-test('an event that was announced ahead of its time is not in the calendar', async () => {
+test('useGroupCalendar ignores an event dated far in the future', async () => {
   const party = (id: string, created_at: number) => {
     const tags = [`d ${id}`, `title ${id}`, 'h g', 'start 2030-01-02'].map((tag) => tag.split(' '));
     const event = { kind: 31922, content: '', created_at, tags };
@@ -182,7 +182,7 @@ test('an event that was announced ahead of its time is not in the calendar', asy
   await until(() => expect(calendar.current.events.map(({ identifier }) => identifier)).toEqual(['soon']));
 });
 
-test('what a relay says last holds and is all that is kept, also when its clock ran ahead before', async () => {
+test('useGroup replaces cached metadata with the relay’s latest, even if the cached one is dated later', async () => {
   const group = await show(() => useGroup(relay.url, 'g'));
   const says = async (name: string, event: NostrEvent) => {
     relay.clear();
@@ -201,7 +201,7 @@ test('what a relay says last holds and is all that is kept, also when its clock 
   });
 });
 
-test('a report in a group stays with its relay', async () => {
+test('a report in a group is published only to the group’s relay', async () => {
   const reports = await show(() => useGroupReports(relay.url, 'g'));
   const target = { pubkey: ben, eventId: 'e'.repeat(64) };
   await act(() => reports.current.sendReport({ target, reason: 'spam', comment: 'Again' }));
@@ -211,7 +211,7 @@ test('a report in a group stays with its relay', async () => {
   expect(ofAll).toEqual([[['h', 'g']], ...network.relays.slice(1).map(() => [])]);
 });
 
-test('a mention that its author has taken back is gone, though the device still has it', async () => {
+test('a mention deleted by its author disappears, although it is cached', async () => {
   const to = ['h', 'g'];
   const mention = state(9, [to, ['p', me]], strangerSecret);
   relay.add(mention);
@@ -227,7 +227,7 @@ test('a mention that its author has taken back is gone, though the device still 
   await until(() => expect(ids()).toEqual([]));
 });
 
-test('nobody makes themselves an admin', async () => {
+test('an admin list signed by a stranger is ignored once the relay’s key is known', async () => {
   relay.add(
     state(39001, [
       ['d', 'g'],
@@ -253,7 +253,7 @@ test('nobody makes themselves an admin', async () => {
   await until(() => expect(group.current.data?.admins).toEqual([{ pubkey: ben, roles: ['admin'] }]));
 });
 
-describe('on servers that keep groups', () => {
+describe('with group servers', () => {
   let media: MediaServer;
   let servers: GroupServers;
   beforeEach(async () => {
@@ -270,7 +270,7 @@ describe('on servers that keep groups', () => {
     return { method: 'nsec', pubkey, signer: new SecretKeySigner(secretKey) };
   };
 
-  test('two admins who change a group at once lose nothing of each other', async () => {
+  test('concurrent metadata edits by two admins are merged', async () => {
     info = { self: getPublicKey(GROUP_RELAY_KEY) };
     const { groups, relay: groupRelay } = servers;
     const [alice, greta] = [as('alice'), as('greta')];
@@ -287,7 +287,7 @@ describe('on servers that keep groups', () => {
     await until(() => expect(groups.groups.get('g')?.tags).toEqual(expect.arrayContaining(both)));
   });
 
-  test('whoever has no invite reads why they are not let in, and with one they are', async () => {
+  test('joining a closed group fails with a reason without an invite code, and succeeds with one', async () => {
     info = { self: getPublicKey(GROUP_RELAY_KEY) };
     const { url } = servers.relay;
     const place = await show(
@@ -310,7 +310,7 @@ describe('on servers that keep groups', () => {
     await until(() => expect(place.current.membership.isMember).toBe(false));
   });
 
-  test('whoever is removed from a private group is no member any more, though its list is kept from them', async () => {
+  test('a user removed from a private group is no longer a member, although its member list is hidden', async () => {
     info = { self: getPublicKey(GROUP_RELAY_KEY) };
     const { groups, relay: groupRelay } = servers;
     const [greta, tomas] = [as('greta'), as('tomas')];
@@ -337,7 +337,7 @@ describe('on servers that keep groups', () => {
     await until(() => expect(place.current.group).toMatchObject({ group: { name: 'Attic' }, members: [] }));
   });
 
-  test('a workspace opens a conversation for two, and the next time the same', async () => {
+  test('useVelkDms returns the same conversation when called again for the same user', async () => {
     info = { self: getPublicKey(WORKSPACE_KEY) };
     const place = await show(
       () => ({
@@ -361,7 +361,7 @@ describe('on servers that keep groups', () => {
   });
 });
 
-test('what a relay refuses is said in its words, and never sent again', async () => {
+test('a request that the relay refuses fails with the relay’s reason and is not sent again', async () => {
   const ownJoins = async () => (await getEventStore()).query([{ kinds: [9021] }], { relay: relay.url });
   relay.script({ refuseEvents: 'restricted: only admins may do this' });
   const hooks = await show(() => ({ ...useGroupModeration(relay.url, 'g'), join: useJoinNip29Group(relay.url, 'g') }));
@@ -383,7 +383,7 @@ test('what a relay refuses is said in its words, and never sent again', async ()
   await act(() => expect(joining).rejects.toThrow('The server did not answer'));
 });
 
-test('whoever was added is a member until they are removed', async () => {
+test('an added user is a member until a later removal', async () => {
   const changed = (kind: number) =>
     state(
       kind,
@@ -401,7 +401,7 @@ test('whoever was added is a member until they are removed', async () => {
   await until(() => expect(membership.current).toMatchObject({ isMember: false, wasRemoved: true }));
 });
 
-test('a second try to make a group goes on where the first one failed', async () => {
+test('useCreateGroup creates no second group when called again after a failure', async () => {
   const create = await show(() => useCreateGroup(relay.url));
   const group = { groupId: 'g', verify: { relaySelf: relayKey } };
   const first = create.current(group);
@@ -412,9 +412,9 @@ test('a second try to make a group goes on where the first one failed', async ()
 });
 
 test.each([
-  ['without a name', 'g', 1],
-  ['that has got a name since', 'Deckhands', 0],
-])('a new group whose page was closed before it had its settings, %s', async (_, name, edits) => {
+  ['publishes the settings if the group still has no name', 'g', 1],
+  ['publishes no settings if the group has a name', 'Deckhands', 0],
+])('after the page closed too early, finishNewGroups %s', async (_, name, edits) => {
   noteNewGroup({ pubkey: me, relay: relay.url, id: 'g', patch: { name: 'Crew', isPrivate: true } });
   relay.add(described('g', name));
   const changeList = vi.fn<(action: GroupListAction) => Promise<void>>(async () => {});
@@ -443,7 +443,7 @@ test('a new group whose settings are refused at the next start is listed, and th
   expect(changeList).toHaveBeenCalledOnce();
 });
 
-test('the groups of a relay stay when it fails, and those that are gone go', async () => {
+test('useRelayGroups keeps cached groups if the relay fails, and drops deleted ones', async () => {
   relay.add(described('a', 'Cooks'), described('b', 'Bakers'), state(39000, [['d', 'c']], strangerSecret));
   const names = () => groups.current.data?.map(({ name }) => name);
   let groups = await show(() => useRelayGroups(relay.url));
@@ -462,7 +462,7 @@ test('the groups of a relay stay when it fails, and those that are gone go', asy
   await until(() => expect(names()).toEqual(['Bakery']));
 });
 
-test('a calendar stays when it can not be read, and an answer that is refused is taken back', async () => {
+test('the group calendar stays shown if the relay fails, and a refused RSVP is reverted', async () => {
   const calendar = await show(() => useGroupCalendar(relay.url, 'g', true));
   const party: CalendarEventInput = { identifier: 'party', kind: 31922, title: 'Party', start: '2030-01-02' };
   await act(() => calendar.current.save(party));

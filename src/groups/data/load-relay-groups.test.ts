@@ -23,25 +23,29 @@ afterAll(async () => {
   await media.close();
 });
 
-test('a hidden group stays while the user has not approved the login', { timeout: 30_000 }, async () => {
-  const alice = memberNamed('alice')!;
-  const members = new Map([[alice.pubkey, ['admin']]]);
-  servers.groups.found({ ...NEW_GROUP, id: 'secret', tags: [['name', 'Secret'], ['hidden'], ['private']], members });
-  const eventStore = getEventStore();
-  const { url: relay } = servers.relay;
-  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  const visit = async (approval: Promise<unknown>) => {
-    const signer = { signEvent: (template: EventTemplate) => approval.then(() => alice.sign(template)) };
-    const account = { pubkey: alice.pubkey, signer, isLocalKey: false };
-    const nostr = new RoutedRelayPool({ relaySets, account }, ((url) => new WebSocket(url)) as OpenSocket);
-    const { signal } = new AbortController();
-    const question = { relayKey: undefined, listedIds: ['secret'], me: alice.pubkey };
-    const { events } = await loadRelayGroups({ nostr, eventStore, relay, signal, ...question });
-    for (const event of events) await (await eventStore).event(event, { relay });
-    await nostr.close();
-    return events.map(groupIdOf);
-  };
-  expect(await visit(Promise.resolve())).toContain('secret');
-  expect(await visit(new Promise(() => {}))).toContain('secret');
-  expect((await (await eventStore).query([{ kinds: [39_000] }], { relay })).map(groupIdOf)).toContain('secret');
-});
+test(
+  'loadRelayGroups still returns a hidden group while the login awaits the user’s approval',
+  { timeout: 30_000 },
+  async () => {
+    const alice = memberNamed('alice')!;
+    const members = new Map([[alice.pubkey, ['admin']]]);
+    servers.groups.found({ ...NEW_GROUP, id: 'secret', tags: [['name', 'Secret'], ['hidden'], ['private']], members });
+    const eventStore = getEventStore();
+    const { url: relay } = servers.relay;
+    const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+    const visit = async (approval: Promise<unknown>) => {
+      const signer = { signEvent: (template: EventTemplate) => approval.then(() => alice.sign(template)) };
+      const account = { pubkey: alice.pubkey, signer, isLocalKey: false };
+      const nostr = new RoutedRelayPool({ relaySets, account }, ((url) => new WebSocket(url)) as OpenSocket);
+      const { signal } = new AbortController();
+      const question = { relayKey: undefined, listedIds: ['secret'], me: alice.pubkey };
+      const { events } = await loadRelayGroups({ nostr, eventStore, relay, signal, ...question });
+      for (const event of events) await (await eventStore).event(event, { relay });
+      await nostr.close();
+      return events.map(groupIdOf);
+    };
+    expect(await visit(Promise.resolve())).toContain('secret');
+    expect(await visit(new Promise(() => {}))).toContain('secret');
+    expect((await (await eventStore).query([{ kinds: [39_000] }], { relay })).map(groupIdOf)).toContain('secret');
+  },
+);

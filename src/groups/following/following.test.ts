@@ -36,48 +36,48 @@ const adminList = (signer: Pubkey): Rumor => ({
 });
 
 test.each<[string, Rumor[], object | undefined]>([
-  ['a message of somebody else', [event(1, ana)], { latest: 101, mention: false }],
+  ['a message by another user', [event(1, ana)], { latest: 101, mention: false }],
   [
-    'one that names the reader, below a newer one',
+    'a mention of the reader below a newer message',
     [event(1, ana, 9, ['p', me]), event(2, ben)],
     { latest: 102, mention: true },
   ],
-  ['what was read', [event(0, ana)], undefined],
-  ["the reader's own", [event(1, me)], undefined],
-  ['somebody whom the reader blocks', [event(1, blocked)], undefined],
-  ['a message that its author took back', [event(1, ana), event(2, ana, 5, ['e', hex(1)])], undefined],
+  ['a message that was read', [event(0, ana)], undefined],
+  ['the reader’s own message', [event(1, me)], undefined],
+  ['a message by a blocked user', [event(1, blocked)], undefined],
+  ['a message deleted by its author', [event(1, ana), event(2, ana, 5, ['e', hex(1)])], undefined],
+  ['a deletion by another member', [event(1, ana), event(2, ben, 5, ['e', hex(1)])], { latest: 101, mention: false }],
+  ['a deletion by a moderator', [event(1, ana), event(2, ben, 9005, ['e', hex(1)])], undefined],
+  ['a deletion by an admin', [event(1, ana), event(2, ben, 5, ['e', hex(1)]), adminList(relayKey)], undefined],
   [
-    'one that only somebody else wants gone',
-    [event(1, ana), event(2, ben, 5, ['e', hex(1)])],
-    { latest: 101, mention: false },
-  ],
-  ['one that a moderator has deleted', [event(1, ana), event(2, ben, 9005, ['e', hex(1)])], undefined],
-  ['one that an admin has deleted', [event(1, ana), event(2, ben, 5, ['e', hex(1)]), adminList(relayKey)], undefined],
-  [
-    'one deleted by somebody who calls himself an admin',
+    'a deletion by a member who signed the admin list themselves',
     [event(1, ana), event(2, ben, 5, ['e', hex(1)]), adminList(ben)],
     { latest: 101, mention: false },
   ],
   ['a reaction', [event(1, ana, 7)], undefined],
-])('unread: %s', (_, events, expected) => {
+])('foldGroupUnread after %s', (_, events, expected) => {
   const reader = { me, groupIds: ['g'], mutedPubkeys: new Set([blocked]), lastReadSecs: () => 100 };
   const unread = foldGroupUnread(events, reader, { self: relayKey }).get('g');
   expect(unread).toEqual(expected);
 });
 
 test.each<[string, string[][], object]>([
-  ['in the conversation', [['p', me]], { mention: true, threadRoot: undefined }],
-  ['in a thread', [['e', hex(9), '', 'reply']], { mention: false, threadRoot: hex(9), threadReply: true, reply: true }],
+  ['a mention in the conversation', [['p', me]], { mention: true, threadRoot: undefined }],
   [
-    'a reply in a thread that the conversation shows too',
+    'a reply in a thread',
+    [['e', hex(9), '', 'reply']],
+    { mention: false, threadRoot: hex(9), threadReply: true, reply: true },
+  ],
+  [
+    'a thread reply that is also shown in the conversation',
     [
       ['e', hex(9), '', 'reply'],
       ['broadcast', '1'],
     ],
     { threadRoot: undefined },
   ],
-  ['that was changed', [['edited', '101', hex(9)]], { edited: true }],
-])('a message that may notify: %s', (_, tags, expected) => {
+  ['an edited message', [['edited', '101', hex(9)]], { edited: true }],
+])('groupCandidate describes %s', (_, tags, expected) => {
   const message = { ...event(1, ana, 9, ...tags), sig: '' } as NostrEvent;
   expect(groupCandidate(message, relay, me)).toMatchObject({ relayUrl: relay, groupId: 'g', ...expected });
   expect(groupCandidate({ ...message, pubkey: me }, relay, me)).toBeUndefined();
@@ -88,7 +88,7 @@ const onBack = vi.fn<() => void>();
 beforeEach(() => onBack.mockClear());
 const plan = (isUnread: boolean) => planFollowedGroups([server], { self: me, hasUnread: async () => isUnread, onBack });
 
-test('of a server with something unread only mentions are followed, until somebody opens it', async () => {
+test('a server with unread messages is followed only for mentions until the user opens it', async () => {
   expect(await plan(false)).toMatchObject([{ id: 'g' }, { id: 'h' }]);
   expect(await plan(true)).toMatchObject([{ onlyNaming: me }, { onlyNaming: me }]);
   expect(onBack).not.toHaveBeenCalled();
@@ -99,7 +99,7 @@ test('of a server with something unread only mentions are followed, until somebo
   expect(onBack).toHaveBeenCalledTimes(1);
 });
 
-test('a phone that starts the program for a group has its messages before the page asks', async () => {
+test('prefetchLaunchedGroup loads a launched group only from a server that the user has added', async () => {
   const queryClient = new QueryClient();
   const query = async () => [event(2, ana), event(1, ana)] as NostrEvent[];
   const sources = { queryClient, nostr: { relay: () => ({ query }) as never }, self: me };

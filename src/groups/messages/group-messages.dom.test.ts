@@ -27,7 +27,7 @@ const textsOf = ({ screen }: GroupDevice) => screen.data.map(({ content }) => co
 const find = ({ screen }: GroupDevice, text: string) => screen.data.find(({ content }) => content === text)!;
 const shows = (device: GroupDevice, texts: string[]) => vi.waitFor(() => expect(textsOf(device)).toEqual(texts), SOON);
 
-test('people write, react, answer, edit and delete, and everybody sees the same', async () => {
+test('messages, reactions, replies, edits and deletions reach all members of a group', async () => {
   const hers = await openAs('alice');
   const his = await openAs('bob');
   await hers.screen.send('Is the saw back?');
@@ -62,7 +62,7 @@ test('people write, react, answer, edit and delete, and everybody sees the same'
   await isAnswered(tablet, find(tablet, 'Is the big saw back?').id);
 });
 
-test('authors and admins delete, others can’t, also not by hand', async () => {
+test('authors and admins can delete a message; other members can’t, even with a forged deletion', async () => {
   servers.relay.add(said('bob', 'mine', 30), said('bob', 'rude', 20));
   const his = await openAs('bob');
   const theirs = await openAs('lin');
@@ -89,7 +89,7 @@ test('authors and admins delete, others can’t, also not by hand', async () => 
   await shows(await openAs('bob'), ['mine']);
 });
 
-test('one stray old message hides nothing of the history, and neither does a long absence or a relay that has lost it', async () => {
+test('the whole history loads despite a stray old message, a long absence or a relay that lost it', async () => {
   const history = Array.from({ length: 100 }, (_, at) => said('bob', `${at}`, (100 - at) * 60));
   servers.relay.add(said('bob', 'stray', 900 * HOUR), ...history.slice(0, 20));
   const first = await openAs('bob');
@@ -114,7 +114,7 @@ test('one stray old message hides nothing of the history, and neither does a lon
   await shows(later, ['stray', ...history.map(({ content }) => content), 'new']);
 });
 
-test('what a message answers is there however old it is, unless somebody has deleted it', async () => {
+test('the message that a reply answers is loaded however old it is, unless it was deleted', async () => {
   const [question, rude] = [said('bob', 'Who has the saw?', 900 * HOUR), said('bob', 'Thief!', 800 * HOUR)];
   const since = Array.from({ length: 30 }, (_, at) => said('bob', `${at}`, 90 - at));
   const answers = [question, rude].map(({ id }) => said('alice', 'Me', 40, [['q', id]]));
@@ -125,10 +125,10 @@ test('what a message answers is there however old it is, unless somebody has del
 });
 
 test.each<[string, (missed: NostrEvent[]) => NostrEvent[]]>([
-  ['all of it', (missed) => missed],
-  ['the end of it', (missed) => missed.slice(-30)],
-  ['one message of it', (missed) => missed.slice(-5, -4)],
-])('of what was missed the device got %s, and the page has no gap', async (_, gotOf) => {
+  ['all missed messages', (missed) => missed],
+  ['only the latest missed messages', (missed) => missed.slice(-30)],
+  ['only one of the missed messages', (missed) => missed.slice(-5, -4)],
+])('the group timeline has no gap if the device has cached %s', async (_, gotOf) => {
   const history = Array.from({ length: 120 }, (_each, at) => said('bob', `${at}`, (120 - at) * 60));
   servers.relay.add(...history.slice(0, 20));
   const first = await openAs('bob');
@@ -153,7 +153,7 @@ test.each<[string, (missed: NostrEvent[]) => NostrEvent[]]>([
   );
 });
 
-test('what one account has read on a device shows to no other', async () => {
+test('messages cached by one account are not shown to another account on the same device', async () => {
   const members = new Map([[ann!.pubkey, ['admin']]]);
   servers.groups.change(GROUP, { tags: [['name', 'Shed'], ['private']], members });
   servers.relay.add(said('alice', 'between us', 30));
@@ -166,7 +166,7 @@ test('what one account has read on a device shows to no other', async () => {
   expect(textsOf(his)).toEqual([]);
 });
 
-test('a relay that fails takes nothing away, and what was written waits for it', async () => {
+test('refused edits and deletions change nothing, and unsent messages survive a reload', async () => {
   servers.relay.add(said('bob', 'old', 30));
   const his = await openAs('bob');
   servers.relay.script({ refuseEvents: 'restricted: not today' });
@@ -198,7 +198,7 @@ test('a relay that fails takes nothing away, and what was written waits for it',
   expect(servers.relay.events.some(({ content }) => content === 'never')).toBe(false);
 });
 
-test('an edit that is done by half shows nobody both texts', async () => {
+test('an edit shows only the new text if the relay refuses to delete the old message', async () => {
   servers.relay.add(said('bob', 'tpyo', 30));
   const his = await openAs('bob');
   servers.relay.script({ refuseEvents: ({ kind }) => (kind === 5 ? 'error: disk is full' : undefined) });
@@ -207,7 +207,7 @@ test('an edit that is done by half shows nobody both texts', async () => {
   expect(servers.relay.events.filter(({ content }) => content === 'tpyo')).toHaveLength(1);
 });
 
-test('whoever is let into a private group reads it at once', async () => {
+test('a user who is added to a private group sees its messages immediately', async () => {
   const members = new Map([[ann!.pubkey, ['admin']]]);
   servers.groups.change(GROUP, { tags: [['name', 'Shed'], ['private']], members });
   servers.relay.add(said('alice', 'between us', 30));
@@ -217,7 +217,7 @@ test('whoever is let into a private group reads it at once', async () => {
   await shows(his, ['between us']);
 });
 
-test('two admins who pin at once lose nothing of each other', async () => {
+test('concurrent pins and unpins on two admin devices are merged', async () => {
   const messages = ['a', 'b', 'c'].map((text, at) => said('bob', text, 30 - at));
   servers.relay.add(...messages);
   const [a, b, c] = messages.map(({ id }) => id);
@@ -230,7 +230,7 @@ test('two admins who pin at once lose nothing of each other', async () => {
   expect(new Set(pinned)).toEqual(new Set([a, b]));
 });
 
-test('a message that is gone has the successor that its author wrote, and no other', async () => {
+test('currentIdOf follows an edit by the message’s author, but no forged one', async () => {
   const sign = (name: MemberName, kind: number, ...ids: string[]) =>
     memberNamed(name).sign({
       kind,
@@ -254,7 +254,7 @@ test('a message that is gone has the successor that its author wrote, and no oth
   for (const { id } of [old!, removed!]) expect(his.screen.currentIdOf(id)).toBe(id);
 });
 
-test('a pinned message stays pinned when it is edited, also for whoever has never seen the old one', async () => {
+test('an edited message stays pinned, also for members who never loaded the original', async () => {
   const rules = said('bob', 'No smking', 900 * HOUR);
   servers.relay.add(rules);
   servers.groups.change(GROUP, { pins: [['e', rules.id]] });
@@ -267,7 +267,7 @@ test('a pinned message stays pinned when it is edited, also for whoever has neve
   await vi.waitFor(() => expect(hers.screen.pinned).toEqual(['No smoking']), SOON);
 });
 
-test('reactions count when they were sent to the group', async () => {
+test('only reactions sent to the group are counted', async () => {
   const message = said('bob', 'Tea?', 30);
   const react = (name: MemberName, content: string, ...tags: string[][]) =>
     memberNamed(name).sign({ kind: 7, content, created_at: nowSecs() - 20, tags: [['e', message.id], ...tags] });
@@ -278,7 +278,7 @@ test('reactions count when they were sent to the group', async () => {
   expect(tallies()).toHaveLength(1);
 });
 
-test('the groups of a server that is down are those that the device has', async () => {
+test('the groups of a server that is down are read from the cache', async () => {
   const open = () => openOn('alice', ({ openServer }) => openServer(ann!, servers.relay.url));
   const names = (device: Awaited<ReturnType<typeof open>>) => device.screen.data?.map(({ name }) => name);
   const before = await open();

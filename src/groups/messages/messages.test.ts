@@ -11,12 +11,12 @@ const at = (...dates: number[]) => dates.map((created_at) => ({ created_at }));
 
 test.each([
   ['nothing', [], undefined],
-  ['a lone message', at(DAY), DAY],
-  ['a stray one', at(3 * DAY, DAY, 3 * DAY + 1), 3 * DAY],
-  ['a quiet night', at(DAY + 20_000, DAY), DAY],
-])('older messages than %s', (_, events, cursor) => expect(olderPageCursor(events)).toBe(cursor));
+  ['one message', at(DAY), DAY],
+  ['messages with a stray old one', at(3 * DAY, DAY, 3 * DAY + 1), 3 * DAY],
+  ['messages with a gap of a few hours', at(DAY + 20_000, DAY), DAY],
+])('olderPageCursor for %s', (_, events, cursor) => expect(olderPageCursor(events)).toBe(cursor));
 
-test('a second with more messages than a page has stops nobody', () => {
+test('nextPageCursor advances although a full page holds messages of one second only', () => {
   expect(nextPageCursor(at(7, 7, 7), 7)).toBe(6);
   expect(nextPageCursor(at(7, 5), 7)).toBe(5);
   expect(nextPageCursor([], 7)).toBe(6);
@@ -33,7 +33,7 @@ const message = (id: string, fields: Partial<TimelineMessage> = {}): TimelineMes
 });
 const edited = (...former: string[]) => ({ tags: [['edited', '5', ...former]] });
 
-test('signed copies stay, and all devices have the same order', () => {
+test('mergeEventsById prefers signed copies and sorts events by time and id', () => {
   const [a, b] = [message('a', { sig: 'x' }), message('b')];
   expect(mergeEventsById([b, a, message('a'), message('c', { created_at: 0 })])).toEqual([
     message('c', { created_at: 0 }),
@@ -42,7 +42,7 @@ test('signed copies stay, and all devices have the same order', () => {
   ]);
 });
 
-test('the last text of an edited message counts, and nobody edits what is not theirs', () => {
+test('the latest edit of a message applies, but no edit by another user', () => {
   const events = [
     message('first'),
     message('second', edited('first')),
@@ -59,15 +59,15 @@ test('the last text of an edited message counts, and nobody edits what is not th
 
 test.each([
   ['not known', undefined],
-  ['somebody else', 'bob'],
-])('nobody takes the place of a message whose author is %s', (_, author) => {
+  ['another user', 'bob'],
+])('an edit does not replace a deleted message whose author is %s', (_, author) => {
   const { currentIdOf } = foldGroupMessages([message('forged', edited('old'))], [9], {
     formerAuthors: author ? { old: author } : {},
   });
   expect(currentIdOf('old')).toBe('old');
 });
 
-test('moderators delete in their own group alone', () => {
+test('a moderator’s deletion applies only in the moderator’s own group', () => {
   const id = 'a'.repeat(64);
   const deletion = (h: string) =>
     message(h, {
@@ -82,7 +82,7 @@ test('moderators delete in their own group alone', () => {
   expect([kept('attic').length, kept('shed').length]).toEqual([1, 0]);
 });
 
-test('admins delete what members wrote, in their own group alone', () => {
+test('an admin’s deletion applies only in the admin’s own group', () => {
   const id = 'a'.repeat(64);
   const deletion = message('b', { kind: 5, pubkey: 'mod', tags: [['e', id]] });
   const isAdmin = (pubkey: string, groupId = '') => pubkey === 'mod' && groupId === 'shed';
@@ -91,7 +91,7 @@ test('admins delete what members wrote, in their own group alone', () => {
   expect([kept('attic'), kept('shed')]).toEqual([1, 0]);
 });
 
-test('a poll tells whom its question names, and brings its emoji', () => {
+test('pollMessage adds tags for the users and emoji in its question', () => {
   const ben = 'b'.repeat(64);
   const poll = pollMessage(
     {

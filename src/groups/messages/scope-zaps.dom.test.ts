@@ -6,7 +6,7 @@ import { nowSecs } from '../../../test/network/groups/group-rules.ts';
 import { makeInvoice } from '../../../test/network/invoices.ts';
 import { type Member, memberNamed } from '../../../test/network/seed-members.ts';
 
-test('a zap counts when the service says so through which the author is paid', async () => {
+test('a zap counts only if its receipt is signed by the author’s payment service', async () => {
   const relay = await openScreenRelay();
   const [author, payer, service, forger] = (['bob', 'alice', 'kettle', 'lin'] as const).map(memberNamed) as Member[];
   const answer = {

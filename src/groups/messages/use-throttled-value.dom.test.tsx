@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useThrottledValue } from './use-throttled-value.ts';
 
-test('a value that never settles is still taken over, once per interval', () => {
+test('useThrottledValue returns a constantly changing value once per interval', () => {
   vi.useFakeTimers();
   const root = createRoot(document.createElement('div'));
   onTestFinished(() => {

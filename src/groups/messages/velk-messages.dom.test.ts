@@ -22,7 +22,7 @@ const textsOf = ({ screen }: ChannelDevice) => screen.timeline.map(({ content })
 const shows = (device: ChannelDevice, texts: string[]) =>
   vi.waitFor(() => expect(textsOf(device)).toEqual(texts), SOON);
 
-test('members of a workspace see each other come, type and write, and change only what is theirs', async () => {
+test('workspace members see each other’s presence, typing and messages, and change only their own', async () => {
   const [hers, his] = [await openAs('alice'), await openAs('bob')];
   const [alice, bob] = [memberNamed('alice').pubkey, memberNamed('bob').pubkey];
   await vi.waitFor(() => expect(hers.screen.presence).toEqual({ [alice]: 'online', [bob]: 'online' }), SOON);
@@ -55,7 +55,7 @@ test('members of a workspace see each other come, type and write, and change onl
   for (const device of [hers, his]) await shows(device, []);
 });
 
-test('an old message reads as its author has left it, whatever has happened in the channel since', async () => {
+test('an old message shows its author’s edit, also after 300 newer edits in the channel', async () => {
   const write = (kind: number, content: string, agoSecs: number, ...tags: string[][]) =>
     memberNamed('bob').sign({ kind, content, created_at: nowSecs() - agoSecs, tags: [['h', CHANNEL], ...tags] });
   const old = write(9, 'She is to late', 9_000);
@@ -65,7 +65,7 @@ test('an old message reads as its author has left it, whatever has happened in t
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(['She is too late']), SOON);
 });
 
-test('a forum shows its posts, however many answers one of them has had since', async () => {
+test('a forum shows an old post, also after many newer replies', async () => {
   const write = (kind: number, content: string, agoSecs: number, ...tags: string[][]) =>
     memberNamed('bob').sign({ kind, content, created_at: nowSecs() - agoSecs, tags: [['h', CHANNEL], ...tags] });
   const post = write(45_001, 'Which paint?', 9_000);

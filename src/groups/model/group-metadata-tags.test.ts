@@ -9,12 +9,14 @@ test.each([
     { isRestricted: false, about: '', isClosed: true },
     [['name', 'Cooks'], ['private'], ['visibility', 'private'], ['livekit'], ['about', ''], ['closed']],
   ],
-])('%j changes nothing else', (patch, expected) => expect(groupMetadataTags(patch, { tags })).toEqual(expected));
+])('groupMetadataTags applies %j and keeps all other tags', (patch, expected) =>
+  expect(groupMetadataTags(patch, { tags })).toEqual(expected),
+);
 
 test.each([
   ['stands', { name: 'Chefs' }, [['name', 'Chefs']], {}],
   [
-    'was written over with the old one',
+    'was overwritten with the old value',
     { name: 'Chefs', about: 'x' },
     [
       ['name', 'Cooks'],
@@ -22,7 +24,14 @@ test.each([
     ],
     { name: 'Chefs' },
   ],
-  ['was changed once more by somebody', { name: 'Chefs' }, [['name', 'Bakers']], {}],
-  ['says what stood there', { name: 'Cooks', isClosed: false }, [['name', 'Cooks']], {}],
-  ['was a flag', { isPrivate: false, isClosed: true }, [['private'], ['closed']], { isPrivate: false }],
-])('a change that %s', (_, patch, after, lost) => expect(lostChanges(patch, tags, after)).toEqual(lost));
+  ['was replaced by another new value', { name: 'Chefs' }, [['name', 'Bakers']], {}],
+  ['equals the old value', { name: 'Cooks', isClosed: false }, [['name', 'Cooks']], {}],
+  [
+    'was a flag and is partly lost',
+    { isPrivate: false, isClosed: true },
+    [['private'], ['closed']],
+    { isPrivate: false },
+  ],
+])('lostChanges after a change that %s', (_, patch, after, lost) =>
+  expect(lostChanges(patch, tags, after)).toEqual(lost),
+);

@@ -28,20 +28,20 @@ const [root, reply] = [
 
 test.each<[string, TimelineMessage, string | undefined, string, boolean]>([
   ['a message', event('1'), undefined, '1', false],
-  ['one that only names a root', event('1', [root]), undefined, '1', false],
+  ['a message with only a root tag', event('1', [root]), undefined, '1', false],
   ['a reply in a thread', event('1', [root, reply]), 'a', 'a', true],
-  ['a reply to the root', event('1', [reply]), 'b', 'b', true],
-  ['the last of two parents', event('1', [reply, ['e', hex('c'), '', 'reply']]), 'c', 'c', true],
-  ['a reply for all', event('1', [reply, ['broadcast', '1']]), 'b', 'b', false],
+  ['a reply with only a parent', event('1', [reply]), 'b', 'b', true],
+  ['a reply with two parents', event('1', [reply, ['e', hex('c'), '', 'reply']]), 'c', 'c', true],
+  ['a reply that is broadcast to the channel', event('1', [reply, ['broadcast', '1']]), 'b', 'b', false],
   ['a comment', event('1', [['E', hex('d')]], { kind: 1111 }), 'd', '1', true],
-  ['a comment on nothing', event('1', [], { kind: 1111 }), undefined, '1', true],
-])('the thread of %s', (_, message, rootId, opens, isHidden) => {
+  ['a comment without a root', event('1', [], { kind: 1111 }), undefined, '1', true],
+])('threadRootIdOf finds the thread of %s', (_, message, rootId, opens, isHidden) => {
   expect(threadRootIdOf(message)).toBe(rootId && hex(rootId));
   expect(threadRootOrSelf(message)).toBe(hex(opens));
   expect(isThreadOnlyMessage(message)).toBe(isHidden);
 });
 
-test('replies name the thread and its root once', () => {
+test('thread reply tags name the thread root and the parent once', () => {
   expect(groupThreadReplyTags(event('1', [root, reply]), 'g', 'wss://r.example')).toEqual([
     ['h', 'g'],
     ['e', hex('a'), '', 'root'],
@@ -62,14 +62,14 @@ test.each([
   [[hex('a'), ' '], { rootId: hex('a') }],
   [[hex('a'), '', ''], undefined],
   [['a'], undefined],
-])('where a message was written: %j', (values, expected) =>
+])('parseSentFromThread reads the tag values %j', (values, expected) =>
   expect(parseSentFromThread([['velk:sent-from-thread', ...values]])).toEqual(expected),
 );
 
 const edit = (id: string, target: string, more: Partial<TimelineMessage> = {}) =>
   event(id, [['e', hex(target)]], { kind: 40003, created_at: 5, ...more });
 
-test('edits and deletions are applied, replies stand under their root', () => {
+test('foldGroupTimeline applies edits and deletions, and groups replies by their root', () => {
   const image = ['imeta', 'url https://a.example/x.png'];
   const events = [
     event('2', [image, ['t', 'x'], ['edited', '1']]),
@@ -112,7 +112,7 @@ test.each([
   ['null', undefined],
   ['{"type":1}', undefined],
   ['{', undefined],
-])('the notice %s', (content, expected) =>
+])('parseVelkSystemEvent reads %s', (content, expected) =>
   expect(parseVelkSystemEvent(event('1', [], { kind: 40099, content }))).toEqual(expected),
 );
 
@@ -120,9 +120,9 @@ test.each([
   [[['t', 'forum']], 'forum'],
   [[['t', 'announcements'], ['hidden']], 'dm'],
   [[['t', 'announcements']], 'stream'],
-])('the channel type of %j', (tags, type) => expect(velkChannelType({ tags })).toBe(type));
+])('velkChannelType reads the tags %j', (tags, type) => expect(velkChannelType({ tags })).toBe(type));
 
-test('the newest vote of each person counts', () => {
+test('tallyVelkVotes counts only the newest vote of each user', () => {
   const vote = (id: string, pubkey: string, content: string, created_at = 1) =>
     event(id, [['e', hex('a')]], { kind: 45002, pubkey, content, created_at });
   const votes = [vote('1', 'me', ' + ', 2), vote('2', 'me', '-'), vote('3', 'ben', '-'), vote('4', 'cat', '+1')];

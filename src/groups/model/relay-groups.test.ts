@@ -37,20 +37,20 @@ test.each([
     { name: 'Cooks', isPrivate: false, supportedKinds: undefined },
   ],
   ['no name', [['name', '']], { name: 'g' }],
-  ['a name that turns letters around', [['name', '\u202Eyou\n\u2066 owe']], { name: 'you owe' }],
-  ['a name without end', [['name', 'x'.repeat(1_000)]], { name: 'x'.repeat(100) }],
+  ['control characters in its name', [['name', '\u202Eyou\n\u2066 owe']], { name: 'you owe' }],
+  ['a name that is too long', [['name', 'x'.repeat(1_000)]], { name: 'x'.repeat(100) }],
   [
     'flags of any value',
     [['private', 'false'], ['closed'], ['livekit']],
     { isPrivate: true, isClosed: true, hasLivekit: true },
   ],
-  ['some kinds', [['supported_kinds', '9', 'x', '1.5']], { supportedKinds: [9] }],
-  ['no kinds', [['supported_kinds']], { supportedKinds: [] }],
-])('a group with %s', (_, tags, expected) => {
+  ['some supported kinds', [['supported_kinds', '9', 'x', '1.5']], { supportedKinds: [9] }],
+  ['no supported kinds', [['supported_kinds']], { supportedKinds: [] }],
+])('parseGroupMetadata reads a group with %s', (_, tags, expected) => {
   expect(parseGroupMetadata(event(39000, [['d', 'g'], ...tags]), relay)).toMatchObject(expected);
 });
 
-test('what describes no group is none', () => {
+test('parseGroupMetadata returns undefined for an event without an id or of another kind', () => {
   expect(
     [event(39000, [['name', 'x']]), event(39001, [['d', 'g']])].map((each) => parseGroupMetadata(each, relay)),
   ).toEqual([undefined, undefined]);
@@ -58,20 +58,20 @@ test('what describes no group is none', () => {
 
 test.each([
   [
-    'the newest holds',
+    'the newest event of a group wins',
     [group('a', 'old'), group('b', 'B', 5)],
     [group('a', 'new', 2), group('b', 'late', 4)],
     ['B', 'new'],
   ],
-  ['of two in one second the relay has kept the right one', [group('a', 'first')], [group('a', 'second')], ['second']],
-  ['what the relay has no more is gone', [group('a', 'A'), group('b', 'B')], [group('b', 'B')], ['B']],
-  ['a relay that shows nothing takes nothing away', [group('a', 'A')], [], ['A']],
-])('groups of the device and of the relay: %s', (_, local, shown, names) => {
+  ['of two events with the same time, the relay’s wins', [group('a', 'first')], [group('a', 'second')], ['second']],
+  ['a group that the relay no longer has is dropped', [group('a', 'A'), group('b', 'B')], [group('b', 'B')], ['B']],
+  ['cached groups stay if the relay returns none', [group('a', 'A')], [], ['A']],
+])('mergeRelayGroups: %s', (_, local, shown, names) => {
   const merged = mergeRelayGroups(local, shown);
   expect(relayGroupsFromEvents(merged, relay).map(({ name }) => name)).toEqual(names);
 });
 
-test('the groups of an account that its relay does not show', () => {
+test('unlistedGroupIds returns the account’s groups on a relay that the relay does not list', () => {
   const list = ['c', 'a', 'b', 'a'].map((id) => ({ id, relay: 'wss://Groups.example/' }));
   expect(unlistedGroupIds([...list, { id: 'd', relay: 'wss://other.example' }], relay, [{ id: 'b' }])).toEqual([
     'a',
@@ -79,7 +79,7 @@ test('the groups of an account that its relay does not show', () => {
   ]);
 });
 
-test('each kind of event adds to what a group is', () => {
+test('foldGroupState combines the admins, members and roles of a group', () => {
   const state = foldGroupState(
     [
       event(39001, [
@@ -112,7 +112,7 @@ test('each kind of event adds to what a group is', () => {
   });
 });
 
-test('members of a relay, in both forms', () => {
+test('parseRelayMembers reads both tag formats', () => {
   const tags = [
     ['member', ann.toUpperCase(), 'Admin'],
     ['p', ann, '', 'owner'],
@@ -127,7 +127,7 @@ test('members of a relay, in both forms', () => {
   );
 });
 
-test('pins come back as they were written', () => {
+test('parseGroupPinRefs returns the pins that buildGroupPinTags wrote', () => {
   const [id, address] = ['c'.repeat(64), `30023:${ann}:a:b`];
   const tags = buildGroupPinTags('g', [address, id, 'x', id]);
   expect(tags).toEqual([
@@ -139,7 +139,7 @@ test('pins come back as they were written', () => {
   expect(parseGroupPinRefs(event(9, tags))).toEqual([]);
 });
 
-test('the inbox has what others have said to its reader in these groups', () => {
+test('foldRelayInbox lists mentions by other users in the reader’s groups', () => {
   const to = (pubkey: string, groupId = 'g') => [
     ['h', groupId],
     ['p', pubkey],

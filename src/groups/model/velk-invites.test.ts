@@ -41,7 +41,7 @@ beforeAll(async () => {
 });
 afterAll(() => void server.close());
 
-test('who accepts the terms of a workspace gets in, and others read why not', async () => {
+test('claimVelkInvite resolves once the terms are accepted, and otherwise rejects with a reason', async () => {
   const policy = await fetchVelkJoinPolicy(origin);
   const invite = { code: 'abc', origin };
   await claimVelkInvite(signer, invite, { policy, ageConfirmed: true });
@@ -49,7 +49,10 @@ test('who accepts the terms of a workspace gets in, and others read why not', as
   await expect(claimVelkInvite(signer, invite)).rejects.toThrow('Accept the terms first.');
 });
 
-test.each(['wss://shed.example', 'ws://localhost:5170'])('a link into %s leads back to it', (relayUrl) => {
-  const link = buildVelkInviteLink('https://app.example/', relayUrl, 'all hands/2');
-  expect(parseVelkInviteLink(link)).toMatchObject({ relayUrl, code: 'all hands/2' });
-});
+test.each(['wss://shed.example', 'ws://localhost:5170'])(
+  'parseVelkInviteLink reads a link that was built for %s',
+  (relayUrl) => {
+    const link = buildVelkInviteLink('https://app.example/', relayUrl, 'all hands/2');
+    expect(parseVelkInviteLink(link)).toMatchObject({ relayUrl, code: 'all hands/2' });
+  },
+);

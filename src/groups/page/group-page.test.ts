@@ -27,7 +27,7 @@ const leaders = listGroupLeaders(
   ]),
 );
 
-test('who runs the relay leads in its groups, and its plain members do not', () =>
+test('listGroupLeaders includes the owner and admins of the relay, but not its plain members', () =>
   expect([...leaders].map(([pubkey, roles]) => [pubkey, tierOf(roles)])).toEqual([
     [ann, 'admin'],
     [ben, 'moderator'],
@@ -41,8 +41,8 @@ test.each([
   ['a member', ann, eve, ['Make admin', 'Make moderator', 'Remove from channel']],
   ['the owner of the relay', ann, dan, []],
   ['themselves', ann, ann, []],
-  ['anybody when they lead nothing', undefined, eve, []],
-])('what somebody can do to %s', (_, admin, member, labels) => {
+  ['a member without being an admin', undefined, eve, []],
+])('actionsFor lists what a user can do to %s', (_, admin, member, labels) => {
   const asked: unknown[] = [];
   const actions = actionsFor(member, {
     admin,
@@ -57,21 +57,21 @@ test.each([
 });
 
 test.each([
-  ['both when it lacks more than one of them takes', 0, 2, -60, 2],
-  ['none when it has enough', 0, 2, 0, 0],
-  ['one less when there is room for it again', 2, 2, 52, 1],
-  ['as many as before when there is not', 2, 2, 51, 2],
-  ['none that is gone anyway', 2, 1, 0, 1],
-])('a title sends away %s', (_, count, max, freePx, expected) =>
+  ['both buttons if the width of more than one is missing', 0, 2, -60, 2],
+  ['no button if there is enough room', 0, 2, 0, 0],
+  ['one button fewer once there is room for it', 2, 2, 52, 1],
+  ['as many buttons as before if there is no room for another', 2, 2, 51, 2],
+  ['no button that no longer exists', 2, 1, 0, 1],
+])('overflowCount hides %s', (_, count, max, freePx, expected) =>
   expect(overflowCount(count, max, freePx)).toBe(expected),
 );
 
 test.each([
   ['a stranger', { isMember: false }, '', true],
   ['a member', {}, 'code', false],
-  ['whoever waits for an admin', { isPerhapsWaiting: true }, '', false],
-  ['the same with an invite', { isPerhapsWaiting: true }, 'code', true],
-])('%s is offered to join: %s %s %s', (_, state, inviteCode, isOffered) => {
+  ['a user who may be waiting for an admin', { isPerhapsWaiting: true }, '', false],
+  ['a waiting user with an invite', { isPerhapsWaiting: true }, 'code', true],
+])('%s can ask to join with the state %s and the invite code "%s": %s', (_, state, inviteCode, isOffered) => {
   const page = { isLoading: false, isMember: true, isMembershipPending: false, isPerhapsWaiting: false, me: ann };
   expect(mayAskToJoin({ ...page, ...state }, inviteCode)).toBe(isOffered);
 });

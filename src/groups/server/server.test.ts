@@ -12,7 +12,7 @@ const groupOf = (id: string, ...tags: string[][]): RelayGroup =>
     relay,
   )!;
 
-test('each channel of a workspace stands in one section', () => {
+test('planSections puts each channel of a workspace into one section', () => {
   const { archived, conversations, forums, streams } = planSections(
     [
       groupOf('chat'),
@@ -37,8 +37,8 @@ const garden = groupOf('g', ['name', 'garden'], ['about', 'plants'], ['closed'])
 
 test.each<[string, Partial<GroupFields>, object]>([
   ['nothing', {}, {}],
-  ['what was typed back to what it was', { name: ' garden ', isClosed: true }, {}],
-  ['a name that was cleared', { name: ' ' }, { name: 'g' }],
-  ['a topic that was cleared', { about: '' }, { about: '' }],
-  ['a switch', { isPrivate: true }, { isPrivate: true }],
-])('the settings save %s', (_, edits, patch) => expect(changedFields(garden, edits)).toEqual(patch));
+  ['nothing for a value typed back to its original', { name: ' garden ', isClosed: true }, {}],
+  ['the id for a cleared name', { name: ' ' }, { name: 'g' }],
+  ['an empty text for a cleared topic', { about: '' }, { about: '' }],
+  ['a changed switch', { isPrivate: true }, { isPrivate: true }],
+])('changedFields returns %s', (_, edits, patch) => expect(changedFields(garden, edits)).toEqual(patch));

@@ -23,12 +23,12 @@ const [CHANNEL, , EMOJI] = WRITTEN;
 test.each([
   ['the first message', root, [['p', ANA], CHANNEL, ['e', ROOT, '', 'reply'], EMOJI]],
   ['a reply', reply, [['p', BEN], CHANNEL, ['e', ROOT, '', 'root'], ['e', REPLY, '', 'reply'], ['p', ANA], EMOJI]],
-  ['one that is not loaded', tombstoneRoot(ROOT), [CHANNEL, ['e', ROOT, '', 'reply'], ['p', ANA], EMOJI]],
-])('an answer to %s names its thread and each person once', (_, parent, tags) =>
+  ['a message that is not loaded', tombstoneRoot(ROOT), [CHANNEL, ['e', ROOT, '', 'reply'], ['p', ANA], EMOJI]],
+])('threadReplyTags for a reply to %s names the thread and each user once', (_, parent, tags) =>
   expect(threadReplyTags('general', parent, WRITTEN)).toEqual(tags),
 );
 
-test('the first message of a thread is there as its author has edited it, and nobody else', () => {
+test('threadRootIn applies edits by the author of the first message, but not by other users', () => {
   const edit = (pubkey: string, content: string): TimelineMessage => ({
     ...root,
     id: pubkey,

@@ -15,7 +15,7 @@ function flac(tags: readonly string[], ...pictures: readonly Part[]) {
   return new Blob([join('fLaC', block(0, ...info), block(4, ...comments), ...pictures, block(0x81, zeros(4)))]);
 }
 
-test('tags are read with the picture of the front', async () => {
+test('readWorkerAudioTags returns the cleaned tags and the front cover', async () => {
   const tags = ['TITLE= A \n\x07 song', 'ALBUMARTIST=Band', `ALBUM=${'x'.repeat(300)}`, 'DATE=1999-05-01'];
   const { cover, ...texts } = await readAudioTags(
     new BlobSource(flac(tags, picture(4, 'image/png', 'BACK'), picture(3, 'image/png', 'FRONT'))),
@@ -24,6 +24,6 @@ test('tags are read with the picture of the front', async () => {
   expect([cover?.type, await cover?.text()]).toEqual(['image/png', 'FRONT']);
 });
 
-test('a file that is no music has no tags', async () => {
+test('readWorkerAudioTags returns no tags for a file without audio', async () => {
   expect(await readAudioTags(new BlobSource(new Blob(['text'])))).toEqual({});
 });

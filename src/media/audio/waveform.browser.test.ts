@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { join, little } from '../metadata/media-files.fixture.ts';
 import { waveformFromBlob } from './waveform.ts';
 
-test('a recording is silent first and loud then', async () => {
+test('waveformFromBlob returns low peaks for silence and high peaks for loud audio', async () => {
   const samples = Array.from({ length: 8_000 }, (_, at) => (at < 4_000 ? 0 : at % 2 ? 100 : -100));
   const data = new Uint8Array(Int16Array.from(samples, (sample) => sample * 256).buffer);
   const format = [little(16), [1, 0, 1, 0], little(8_000), little(16_000), [2, 0, 16, 0]];

@@ -16,21 +16,25 @@ const oldCard = textChunk('chara', cardText({ name: ' Zoë ', first_mes: ' Hi ' 
 const newCard = textChunk('ccv3', cardText({ spec: 'chara_card_v3', data: { name: 'Zoë 3' } }));
 
 test.each([
-  ['the newest', [oldCard, newCard, IEND], 'Zoë 3'],
-  ['the older one when the newest is broken', [textChunk('ccv3', '%'), oldCard, IEND], 'Zoë'],
-  ['one in a file that breaks off behind it', [oldCard, IEND.slice(0, 9)], 'Zoë'],
-  ['none of another name', [textChunk('c'.repeat(80), cardText({ name: 'Zoë', first_mes: '' })), IEND], undefined],
-])('of the cards in a picture, %s is read', (_, chunks, name) =>
+  ['the newest card', [oldCard, newCard, IEND], 'Zoë 3'],
+  ['the older card if the newest is damaged', [textChunk('ccv3', '%'), oldCard, IEND], 'Zoë'],
+  ['a card in a file that is truncated after it', [oldCard, IEND.slice(0, 9)], 'Zoë'],
+  [
+    'no card under an unknown keyword',
+    [textChunk('c'.repeat(80), cardText({ name: 'Zoë', first_mes: '' })), IEND],
+    undefined,
+  ],
+])('readCharacterCard reads %s', (_, chunks, name) =>
   expect(readCharacterCard(join(START, ...chunks))?.name).toBe(name),
 );
 
-test('a card that is too large is read only for its owner', () => {
+test('readCharacterCard ignores a card larger than maxChunkBytes', () => {
   const picture = join(START, oldCard, IEND);
   expect(readCharacterCard(picture, { maxChunkBytes: 20 })).toBeUndefined();
   expect(readCharacterCard(picture, { maxChunkBytes: Infinity })?.first_mes).toBe(' Hi ');
 });
 
-test('a picture leaves with its card and nothing else', () => {
+test('stripPngMetadataKeepCard removes all metadata except the character cards', () => {
   const extension = textChunk('chara_ext-voice', 'data');
   const notes = [
     textChunk('Software', secret('program')),
@@ -48,10 +52,10 @@ test.each([
   ['without a name', { description: 'text' }],
   ['with a blank name', { spec: 'chara_card_v2', data: { name: ' ' } }],
   ['with a name only', { name: 'Zoë', spec: 'chara_card_v2', data: [] }],
-  ['that is a list', [{ name: 'Zoë', description: 'text' }]],
-])('a card %s is none', (_, json) => expect(parseCharacterCardJson(json)).toBeUndefined());
+  ['in an array', [{ name: 'Zoë', description: 'text' }]],
+])('parseCharacterCardJson rejects a card %s', (_, json) => expect(parseCharacterCardJson(json)).toBeUndefined());
 
-test('fields of the wrong kind are left out', () => {
+test('parseCharacterCardJson omits fields of the wrong type', () => {
   const data = {
     name: 'Zoë',
     creator: 7,
@@ -81,9 +85,9 @@ test.each([
   ['https://a.example/pic', 'Image/PNG', true],
   ['https://a.example/pic.png#x', 'application/octet-stream', true],
   ['https://a.example/pic?name=x.png', undefined, false],
-])('%s of type %s is a PNG: %s', (url, mime, isPng) => expect(isPngSource(url, mime)).toBe(isPng));
+])('isPngSource for %s of type %s: %s', (url, mime, isPng) => expect(isPngSource(url, mime)).toBe(isPng));
 
-test('a picture is fetched once for its card, and again when that has failed', async () => {
+test('loadCharacterCard fetches an image once, and again after a failure', async () => {
   const answers = [new Response('', { status: 500 }), new Response(join(START, oldCard, IEND)), new Response('late')];
   const fetched = vi.fn<typeof fetch>(async () => answers.shift()!);
   vi.stubGlobal('fetch', fetched);

@@ -9,9 +9,9 @@ test.each([
   ['klingon', undefined],
   ['constructor', undefined],
   ['', undefined],
-])('a block marked "%s" is read as %s', (name, language) => expect(resolveLanguage(name)).toBe(language));
+])('resolveLanguage reads "%s" as %s', (name, language) => expect(resolveLanguage(name)).toBe(language));
 
-test('code is coloured up to a length', () => {
+test('highlightCode returns null for code longer than MAX_HIGHLIGHT_CHARS', () => {
   expect(highlightCode('js', 'let a')).toMatchObject([
     { type: 'element', properties: { className: ['hljs-keyword'] }, children: [{ type: 'text', value: 'let' }] },
     { type: 'text', value: ' a' },

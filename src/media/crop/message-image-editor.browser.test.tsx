@@ -52,14 +52,14 @@ async function apply(): Promise<File | undefined> {
   return onConfirm.mock.calls[0]?.[0];
 }
 
-test('a photo that nobody has changed is sent as it is', async () => {
+test('an unchanged photo is returned as the original file', async () => {
   const photo = await drawPhoto('image/png');
   await edit(photo);
   for (let turn = 0; turn < 4; turn++) await button('Rotate').click();
   expect(await apply()).toBe(photo);
 });
 
-test('whoever types on while it opens loses no photo, and Enter takes it', async () => {
+test('typing while the editor opens does not discard the photo, and Enter confirms it', async () => {
   const photo = await drawPhoto('image/png');
   await edit(photo);
   await expect.element(button('Apply crop')).toBeEnabled();
@@ -69,7 +69,7 @@ test('whoever types on while it opens loses no photo, and Enter takes it', async
   await expect.poll(() => onConfirm.mock.calls[0]?.[0]).toBe(photo);
 });
 
-test('keys and pointer move the frame, and what lies in it becomes a photo of its own', async () => {
+test('the crop area can be changed by keyboard and pointer, and is returned as a new photo', async () => {
   await edit(await drawPhoto('image/png'));
   const edge = button('Resize left edge');
   (await edge.findElement()).focus();
@@ -89,7 +89,7 @@ test('keys and pointer move the frame, and what lies in it becomes a photo of it
   expect(Math.abs(size[0]! - 100)).toBeLessThan(4);
 });
 
-test('what is clear stays clear, and a turned photo lies on its side', async () => {
+test('a rotated photo swaps width and height and keeps its transparency', async () => {
   await edit(await drawPhoto('image/png', 'transparent'));
   await button('Rotate').click();
   const photo = await apply();
@@ -97,7 +97,7 @@ test('what is clear stays clear, and a turned photo lies on its side', async () 
   expect(await inspect(photo)).toEqual({ size: [100, 200], first: 'red', last: 'clear' });
 });
 
-test('a very large photo is shown by a smaller copy, and cut out of itself', async () => {
+test('a very large photo is previewed as a smaller copy, but cropped at full size', async () => {
   const photo = await drawPhoto('image/jpeg', 'blue', 16);
   await edit(photo);
   await page.getByRole('group', { name: 'Crop selection' }).findElement();
@@ -107,7 +107,7 @@ test('a very large photo is shown by a smaller copy, and cut out of itself', asy
   expect((await inspect(await apply())).size).toEqual([1_600, 3_200]);
 });
 
-test('an animation goes on moving', async () => {
+test('a rotated GIF stays animated', async () => {
   await edit(drawGif());
   await button('Rotate').click();
   const photo = await apply();
@@ -119,7 +119,7 @@ test('an animation goes on moving', async () => {
   expect([image.displayWidth, image.displayHeight]).toEqual([100, 200]);
 });
 
-test('a photo that can’t be opened is told, and can be left', async () => {
+test('a photo that can’t be decoded shows an error, and the editor can be closed', async () => {
   await edit(new File(['no picture'], 'broken.png', { type: 'image/png' }));
   await expect.element(page.getByRole('alert')).toHaveTextContent("Couldn't edit this photo");
   await expect.element(button('Apply crop')).toBeDisabled();

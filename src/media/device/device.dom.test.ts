@@ -28,14 +28,14 @@ test.each([
   ['https://a.example/cat%20photo', undefined, 'cat photo'],
   ['https://a.example/', 'image/png', 'download.png'],
   ['https://a.example/b.webm?x=1', 'video/webm', 'b.webm'],
-])('%s of type %s is saved as %s', async (url, mime, name) => {
+])('downloadUrl saves %s of type %s as %s', async (url, mime, name) => {
   serve();
   const names = watchDownloads();
   expect(await downloadUrl(url, { mime })).toEqual({ status: 'downloaded', location: undefined });
   expect(names).toEqual([name]);
 });
 
-test('what its server refuses is opened, but nobody can open decrypted bytes elsewhere', async () => {
+test('downloadUrl opens a URL that can’t be fetched in a new tab, but rejects for a blob URL', async () => {
   serve(404);
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
   expect(await downloadUrl('https://a.example/x.png')).toEqual({ status: 'opened' });
@@ -43,7 +43,7 @@ test('what its server refuses is opened, but nobody can open decrypted bytes els
   await expect(downloadUrl('blob:https://a.example/1')).rejects.toThrow('404');
 });
 
-test('a phone keeps files in its gallery, or else among its documents, under a name that leads nowhere', async () => {
+test('a phone saves files in its gallery or documents, without path separators in the name', async () => {
   const saveToDevice = vi.fn<(file: object) => object>(() => ({ location: 'Pictures' }));
   const writeFile = vi.fn<(file: object) => object>(() => ({ uri: 'file:///x' }));
   const android = installPhoneShell('android', { MediaGallery: { saveToDevice } });
@@ -60,7 +60,7 @@ test.each([
   ['taken', undefined, true],
   ['closed', new DOMException('', 'AbortError'), true],
   ['refused', new DOMException('', 'NotAllowedError'), false],
-])('a shared file that was %s', async (_, error, wasShown) => {
+])('shareFileFromUrl for a share sheet that was %s', async (_, error, wasShown) => {
   serve();
   const share = vi.fn<(data: ShareData) => Promise<void>>(() => (error ? Promise.reject(error) : Promise.resolve()));
   vi.stubGlobal('navigator', { share, canShare: () => true });
@@ -70,7 +70,7 @@ test.each([
   expect([file?.name, file?.type]).toEqual(['roof.jpg', 'image/jpeg']);
 });
 
-test('a phone shares a file through its cache, also when the sheet is closed', async () => {
+test('a phone shares a file through its cache, and a closed share sheet is no error', async () => {
   serve();
   const share = vi.fn<(content: object) => never>(() => {
     throw new Error('closed');
@@ -84,7 +84,7 @@ test('a phone shares a file through its cache, also when the sheet is closed', a
   phone.remove();
 });
 
-test('the gallery of a phone is asked once for each thumbnail, and again after a failure', async () => {
+test('galleryThumbnailUrl requests each thumbnail once, and again after a failure or a change', async () => {
   const thumbnail = vi.fn<(item: { id: string }) => object>(() => ({ path: '/t' }));
   thumbnail.mockImplementationOnce(() => {
     throw new Error('busy');

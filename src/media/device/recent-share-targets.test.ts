@@ -9,7 +9,7 @@ const COMMUNITY = 'c'.repeat(64);
 
 afterEach(() => vi.useRealTimers());
 
-test('each conversation stands there once, the latest first, and the oldest of many goes', async () => {
+test('recentShareTargets lists each conversation once, newest first, and drops the oldest', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const send = async (self: Pubkey, route: string, label?: string) => {
     vi.setSystemTime(Date.now() + 1000);

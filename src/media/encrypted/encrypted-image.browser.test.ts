@@ -15,7 +15,7 @@ async function paint(width: number, height: number, isNoisy: boolean, type = 'im
   return new File([await canvas.convertToBlob({ type })], 'icon.png', { type });
 }
 
-test('servers keep an icon without seeing it, and members open it past one that sends something else', async () => {
+test('an image is uploaded encrypted, and openEncryptedImage rejects other contents', async () => {
   const stored = new Map<string, Blob>();
   const upload = async (file: File) => {
     stored.set('https://b.example/icon', file);
@@ -33,11 +33,11 @@ test('servers keep an icon without seeing it, and members open it past one that 
 });
 
 test.each<[string, () => Promise<Blob>, string | undefined]>([
-  ['a plain picture', () => paint(600, 300, false), 'data:image/png'],
-  ['one of many colours', () => paint(2_000, 1_000, true), 'data:image/jpeg'],
-  ['a drawing', async () => new Blob(['<svg/>'], { type: 'image/svg+xml' }), undefined],
-  ['no picture', async () => new Blob(['text'], { type: 'image/png' }), undefined],
-])('a thumbnail of %s', async (_, picture, type) => {
+  ['a plain image', () => paint(600, 300, false), 'data:image/png'],
+  ['an image with many colours', () => paint(2_000, 1_000, true), 'data:image/jpeg'],
+  ['an SVG', async () => new Blob(['<svg/>'], { type: 'image/svg+xml' }), undefined],
+  ['a file that is no image', async () => new Blob(['text'], { type: 'image/png' }), undefined],
+])('makeImageThumbnail for %s', async (_, picture, type) => {
   const thumbnail = await makeImageThumbnail(await picture());
   expect(thumbnail?.split(';')[0]).toBe(type);
   expect(thumbnail?.length ?? 0).toBeLessThanOrEqual(49_152);

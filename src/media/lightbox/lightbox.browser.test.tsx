@@ -50,7 +50,7 @@ function swipe(element: Element, dx: number, dy: number): void {
   fire('pointerup', 300 + dx, 300 + dy);
 }
 
-test('a finger pages sideways, not past the end, and closes up or down', async () => {
+test('a horizontal swipe changes the image, and a vertical swipe closes the lightbox', async () => {
   const { viewer, onClose } = await openViewer(1);
   swipe(viewer.element(), -250, 0);
   await expect.element(viewer).toHaveTextContent('3 / 3');
@@ -61,7 +61,7 @@ test('a finger pages sideways, not past the end, and closes up or down', async (
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
 });
 
-test('the spoiler that was opened shows, its neighbours stay covered until they are asked for', async () => {
+test('an opened spoiler is visible, and other spoilers stay covered until they are revealed', async () => {
   const { screen } = await openViewer(0);
   await expect.element(screen.getByRole('img', { name: 'a' })).toBeVisible();
   await userEvent.keyboard('{ArrowRight}{ArrowRight}');
@@ -70,7 +70,7 @@ test('the spoiler that was opened shows, its neighbours stay covered until they 
   await expect.element(screen.getByRole('img', { name: 'c' })).toBeVisible();
 });
 
-test('a click beside the picture closes, one on it does not', async () => {
+test('a click beside the image closes the lightbox, a click on the image does not', async () => {
   const { screen, viewer, onClose } = await openViewer(1);
   await screen.getByRole('img', { name: 'b' }).click();
   expect(onClose).not.toHaveBeenCalled();
@@ -78,7 +78,7 @@ test('a click beside the picture closes, one on it does not', async () => {
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test('a zoomed picture is moved and not turned over, and is small again when one comes back', async () => {
+test('swiping a zoomed image pans it, and the zoom is reset after changing images', async () => {
   const { screen, viewer } = await openViewer(1);
   const picture = screen.getByRole('img', { name: 'b' });
   await expect.element(picture).toBeVisible();
@@ -102,7 +102,7 @@ test('a zoomed picture is moved and not turned over, and is small again when one
   expect(place().width).toBe(width);
 });
 
-test('a right click on the picture offers to save it', async () => {
+test('a right click on the image offers to save it', async () => {
   const { screen, viewer } = await openViewer(1);
   await screen.getByRole('img', { name: 'b' }).click({ button: 'right' });
   await expect.element(screen.getByRole('menuitem', { name: 'Save image' })).toBeVisible();
@@ -111,7 +111,7 @@ test('a right click on the picture offers to save it', async () => {
   await expect.element(viewer).toBeVisible();
 });
 
-test('a picture of a dialog opens above it', async () => {
+test('a lightbox opened from a dialog is shown above it', async () => {
   const stay = () => {};
   function PictureDialog() {
     const [isShown, setIsShown] = useState(false);

@@ -8,23 +8,27 @@ const fingers = (distance: number, x = 0, y = 0) => ({ distance, middle: { x, y 
 
 test.each<[string, Zoom, Zoom]>([
   [
-    'two taps keep what they hit under the finger',
+    'a double tap keeps the tapped point in place',
     zoomByTap(NO_ZOOM, { x: 100, y: 20 }, SPACE),
     zoomed(2.5, -150, -30),
   ],
   [
-    'two taps at the edge show nothing beyond it',
+    'a double tap at the edge shows nothing beyond the image',
     zoomByTap(NO_ZOOM, { x: 200, y: 200 }, SPACE),
     zoomed(2.5, -300, -50),
   ],
-  ['two taps on a zoomed picture go back', zoomByTap(zoomed(1.2, 9, 0), { x: 1, y: 1 }, SPACE), NO_ZOOM],
-  ['fingers zoom and move', zoomByPinch(NO_ZOOM, fingers(100), fingers(200, 30, 9), SPACE), zoomed(2, 30, 0)],
-  ['fingers end at 8', zoomByPinch(zoomed(5), fingers(10), fingers(90), SPACE), zoomed(8)],
-  ['fingers end at 1', zoomByPinch(zoomed(2, 50, 0), fingers(90), fingers(10), SPACE), zoomed(1)],
-  ['a wheel that stands still zooms out', zoomByWheel(zoomed(2), 0, SPACE), zoomed(1.8)],
-  ['a wheel brings it home', zoomByWheel(zoomed(1.05, 4, 0), 3, SPACE), NO_ZOOM],
-  ['a picture lower than its place stays in the middle', clampZoom(zoomed(1.5, 500, 90), SPACE), zoomed(1.5, 100, 0)],
-])('%s', (_, { scale, x, y }, expected) => {
+  ['a double tap on a zoomed image resets the zoom', zoomByTap(zoomed(1.2, 9, 0), { x: 1, y: 1 }, SPACE), NO_ZOOM],
+  ['a pinch zooms and pans', zoomByPinch(NO_ZOOM, fingers(100), fingers(200, 30, 9), SPACE), zoomed(2, 30, 0)],
+  ['a pinch zooms to 8 at most', zoomByPinch(zoomed(5), fingers(10), fingers(90), SPACE), zoomed(8)],
+  ['a pinch zooms to 1 at least', zoomByPinch(zoomed(2, 50, 0), fingers(90), fingers(10), SPACE), zoomed(1)],
+  ['a wheel event without a distance zooms out', zoomByWheel(zoomed(2), 0, SPACE), zoomed(1.8)],
+  ['a wheel event back to the original size resets the position', zoomByWheel(zoomed(1.05, 4, 0), 3, SPACE), NO_ZOOM],
+  [
+    'an image lower than the visible area stays vertically centred',
+    clampZoom(zoomed(1.5, 500, 90), SPACE),
+    zoomed(1.5, 100, 0),
+  ],
+])('zoom: %s', (_, { scale, x, y }, expected) => {
   expect(scale).toBeCloseTo(expected.scale);
   expect([x + 0, y + 0]).toEqual([expected.x, expected.y]);
 });

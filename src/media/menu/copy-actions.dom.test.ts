@@ -11,20 +11,16 @@ function showMessage(html: string): { message: Element; target: Element } {
 
 test.each([
   ['a link', '<a href="https://a.example/x"><b>x</b></a>', ['Copy link']],
-  [
-    'a link that shows another address',
-    '<a href="/c/1" data-copy-url="https://a.example/c/1"><b>x</b></a>',
-    ['Copy link'],
-  ],
-  ['a mail address', '<a href="mailto:ada@a.example"><b>x</b></a>', ['Copy email address']],
-  ['a place inside the program', '<a href="/c/1"><b>x</b></a>', undefined],
-  ['a script', '<a href="javascript:x"><b>x</b></a>', undefined],
-])('a right click on %s offers to copy it', (_, html, labels) => {
+  ['a link with its own copy URL', '<a href="/c/1" data-copy-url="https://a.example/c/1"><b>x</b></a>', ['Copy link']],
+  ['an email link', '<a href="mailto:ada@a.example"><b>x</b></a>', ['Copy email address']],
+  ['a link inside the app', '<a href="/c/1"><b>x</b></a>', undefined],
+  ['a script link', '<a href="javascript:x"><b>x</b></a>', undefined],
+])('contextCopyActions for a right click on %s', (_, html, labels) => {
   const { message, target } = showMessage(html);
   expect(contextCopyActions(target, message)?.map(({ label }) => label)).toEqual(labels);
 });
 
-test('selected text is offered by the message that holds some of it', () => {
+test('selected text can be copied only from the message that contains it', () => {
   const { message, target } = showMessage('<b>hello</b>');
   const other = document.querySelectorAll('article')[1] as Element;
   document.getSelection()?.selectAllChildren(target);

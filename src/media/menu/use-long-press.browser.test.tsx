@@ -8,7 +8,7 @@ const pointer = (type: string, x = 0, pointerType = 'touch') =>
 const click = () => new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1 });
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-test('a finger that stays opens what it should, and the click that ends it presses nothing, wherever it falls', async () => {
+test('a long press runs its action, and the click at its end triggers no button', async () => {
   const [onOpened, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const Message = () => {
     const [isOpen, setIsOpen] = useState(false);
@@ -40,7 +40,7 @@ test('a finger that stays opens what it should, and the click that ends it press
   expect(onClick).toHaveBeenCalledOnce();
 });
 
-test('a link in what was pressed answers the next tap, although the press was followed by no click', async () => {
+test('a long press without a click does not suppress the next tap', async () => {
   const [onLongPress, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const Message = () => (
     <div {...useLongPress(onLongPress)}>
@@ -59,10 +59,10 @@ test('a link in what was pressed answers the next tap, although the press was fo
 });
 
 test.each([
-  ['moves away', () => [pointer('pointerdown'), pointer('pointermove', 17)]],
-  ['leaves early', () => [pointer('pointerdown'), pointer('pointerup')]],
-  ['is a mouse', () => [pointer('pointerdown', 0, 'mouse')]],
-])('what %s presses nothing long', async (_, events) => {
+  ['a finger that moves', () => [pointer('pointerdown'), pointer('pointermove', 17)]],
+  ['a finger that is lifted early', () => [pointer('pointerdown'), pointer('pointerup')]],
+  ['a mouse', () => [pointer('pointerdown', 0, 'mouse')]],
+])('%s triggers no long press', async (_, events) => {
   const onLongPress = vi.fn<() => void>();
   const Message = () => <div {...useLongPress(onLongPress)}>press</div>;
   const element = (await render(<Message />)).getByText('press').element();

@@ -88,7 +88,7 @@ function colourOf(source: CanvasImageSource, width: number, height: number): num
 const GREEN = [0, 2, 0];
 const TURNED = { width: 20, height: 40, colour: GREEN };
 
-test('a JPEG is shown with its colours and turned as before', async () => {
+test('a browser shows a cleaned JPEG with the same colours and orientation', async () => {
   const plain = await drawn('image/jpeg');
   const photo = join(
     plain.subarray(0, 2),
@@ -119,7 +119,7 @@ function crc32(bytes: Uint8Array): number {
   return ~crc >>> 0;
 }
 
-test('a PNG is shown with its colours and turned as before', async () => {
+test('a browser shows a cleaned PNG with the same colours and orientation', async () => {
   const plain = await drawn('image/png');
   const afterHeader = 33;
   const picture = join(
@@ -135,7 +135,7 @@ test('a PNG is shown with its colours and turned as before', async () => {
   expect([hasImageMetadata(plain), hasImageMetadata(stripped)]).toEqual([false, false]);
 });
 
-test('a WebP is shown with its colours', async () => {
+test('a browser shows a cleaned WebP with the same colours', async () => {
   const plain = await drawn('image/webp');
   const hasFeatures = new TextDecoder().decode(plain.subarray(12, 16)) === 'VP8X';
   const picture = webpFile(
@@ -150,7 +150,7 @@ test('a WebP is shown with its colours', async () => {
   expect([await inspect(picture, 'image/webp'), await inspect(stripped, 'image/webp')]).toEqual([shown, shown]);
 });
 
-test('an AVIF is shown turned as before', async () => {
+test('a browser shows a cleaned AVIF with the same orientation', async () => {
   const picture = avifPhoto();
   const stripped = new Uint8Array(await (await stripUndecodableImage(new File([picture], 'a')))!.arrayBuffer());
   expect([secretsIn(picture).length, secretsIn(stripped)]).toEqual([2, []]);
@@ -158,7 +158,7 @@ test('an AVIF is shown turned as before', async () => {
   expect([await inspect(picture, 'image/avif'), await inspect(stripped, 'image/avif')]).toEqual([shown, shown]);
 });
 
-test('a GIF still moves', async () => {
+test('a cleaned GIF is still animated', async () => {
   // One pixel, in the second of two colours.
   const frame = join([0x21, 0xf9, 4, 0, 10, 0, 0, 0, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x4c, 1, 0]);
   const start = join('GIF89a', [1, 0, 1, 0, 0x80, 0, 0, 0, 0, 0, 0, 255, 0]);
@@ -205,14 +205,14 @@ async function record(type: string): Promise<Bytes> {
 test.each([
   ['video/webm', element(0x1254c367, secret('tags'))],
   ['video/mp4', box('udta', secret('place'))],
-])('a recording of the browser as %s still plays', async (type, notes) => {
+])('a cleaned browser recording of type %s still plays', async (type, notes) => {
   const film = new File([await record(type), notes], 'film', { type });
   const stripped = (await stripVideoMetadata(film))!;
   expect(secretsIn(new Uint8Array(await stripped.arrayBuffer()))).toEqual([]);
   expect(await lastColour(stripped)).toEqual(GREEN);
 });
 
-test('a film like those of cameras still plays', async () => {
+test('a cleaned camera video still plays', async () => {
   const samples: Bytes[] = [];
   const encoder = new VideoEncoder({
     output: (chunk) => {

@@ -80,18 +80,21 @@ test.each([
   ['ply', ply(FACES)],
   ['obj', obj()],
   ['gltf', gltf()],
-])('a model in the format %s is drawn in good light, and calls nobody', async (format, text) => {
-  const fetched = vi.spyOn(globalThis, 'fetch');
-  const picture = await renderModelPreview(new TextEncoder().encode(text), format, 120, 90);
-  const { covered, brightness } = await measure(picture!);
-  expect(covered).toBeGreaterThan(0.1);
-  expect(brightness).toBeGreaterThan(0.2);
-  const asked = fetched.mock.calls.map(([input]) => (input instanceof Request ? input.url : String(input)));
-  expect(asked.filter((url) => !url.startsWith('blob:'))).toEqual([]);
-  fetched.mockRestore();
-});
+])(
+  'renderModelPreview renders a model in the format %s bright enough, without network requests',
+  async (format, text) => {
+    const fetched = vi.spyOn(globalThis, 'fetch');
+    const picture = await renderModelPreview(new TextEncoder().encode(text), format, 120, 90);
+    const { covered, brightness } = await measure(picture!);
+    expect(covered).toBeGreaterThan(0.1);
+    expect(brightness).toBeGreaterThan(0.2);
+    const asked = fetched.mock.calls.map(([input]) => (input instanceof Request ? input.url : String(input)));
+    expect(asked.filter((url) => !url.startsWith('blob:'))).toEqual([]);
+    fetched.mockRestore();
+  },
+);
 
-test('points are drawn too, and what is no model has no picture', async () => {
+test('renderModelPreview renders a point cloud, and returns undefined for a damaged model', async () => {
   const points = await renderModelPreview(new TextEncoder().encode(ply([])), 'ply', 400, 300);
   expect((await measure(points!)).covered).toBeGreaterThan(0);
   expect(await renderModelPreview(new Uint8Array([1, 2, 3]), 'glb')).toBeUndefined();

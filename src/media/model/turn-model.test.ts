@@ -20,7 +20,7 @@ function stage(isCalm = false) {
   };
 }
 
-test('a model turns by itself, unless the person wants calm', () => {
+test('a model rotates by itself unless isCalm is set', () => {
   const [lively, calm] = [stage(), stage(true)];
   for (const { pass } of [lively, calm]) pass(4_000);
   expect(lively.angle()).toBeCloseTo((2 * Math.PI) / 10, 1);
@@ -28,9 +28,9 @@ test('a model turns by itself, unless the person wants calm', () => {
 });
 
 test.each([
-  ['leaves at once, it goes on', 140, true],
-  ['rests before it leaves, it stands', 300, false],
-])('when a finger turns a model and %s', (_, endMs, goesOn) => {
+  ['is lifted immediately keeps it turning', 140, true],
+  ['rests before it is lifted leaves it still', 300, false],
+])('a finger that turns a model and %s', (_, endMs, goesOn) => {
   const { turner, angle, pass, at } = stage(true);
   turner.down(at(0, 0));
   for (let step = 1; step <= 6; step++) turner.move(at(step * 20, step * 20));
@@ -42,9 +42,9 @@ test.each([
 });
 
 test.each([
-  ['after two taps', true, 4_000],
-  ['when it is left alone', false, 12_000],
-])('a model goes home %s', (_, isTapped, waitMs) => {
+  ['after a double tap', true, 4_000],
+  ['after some seconds without input', false, 12_000],
+])('a model returns to its original rotation %s', (_, isTapped, waitMs) => {
   const { turner, angle, pass, at } = stage(true);
   turner.turnBy(1, 0, 0);
   for (const ms of isTapped ? [10, 200] : []) {

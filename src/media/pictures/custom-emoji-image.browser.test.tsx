@@ -22,7 +22,7 @@ const show = (urls: readonly string[]) =>
     </AppProvider>,
   );
 
-test('a large picture is fetched once and shown as a small copy', async () => {
+test('a large emoji image is fetched once and shown as a small copy', async () => {
   const picture = await paintPicture(512, 512);
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(picture));
   const { container } = await show(['https://a.example/large.png', 'https://a.example/large.png']);
@@ -36,7 +36,7 @@ test('a large picture is fetched once and shown as a small copy', async () => {
   expect(fetched).toHaveBeenCalledOnce();
 });
 
-test('an emoji that leads into a private network is asked for by nobody', async () => {
+test('an emoji image in a private network is not fetched', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch');
   const { container } = await show(['http://192.168.1.1/wave.png']);
   expect(container.textContent).toBe(':wave:');

@@ -14,7 +14,7 @@ function animate(repetitions: number) {
   return { animation, seen, watch, close };
 }
 
-test('each frame has its time, and the last one stays when all is played', () => {
+test('each frame is shown for its duration, and the last one stays after the last repetition', () => {
   const { seen, watch } = animate(1);
   watch();
   vi.advanceTimersByTime(2_000);
@@ -24,7 +24,7 @@ test('each frame has its time, and the last one stays when all is played', () =>
   expect(seen.join('')).toBe('abcabcc');
 });
 
-test('it rests while nobody looks, and goes on where it was', () => {
+test('an animation pauses without watchers and resumes at the same frame', () => {
   const { animation, seen, watch, close } = animate(Infinity);
   const stop = watch();
   vi.advanceTimersByTime(120);
@@ -43,6 +43,6 @@ test.each([
   [40, 40, 64, undefined],
   [96, 200, 64, undefined],
   [97, 200, 64, { width: 64, height: 132 }],
-])('a picture of %i by %i, shown at %i pixels, is kept as %o', (width, height, shortSide, size) =>
+])('smallerSize for an image of %i by %i, shown at %i pixels, returns %o', (width, height, shortSide, size) =>
   expect(smallerSize(width, height, shortSide)).toEqual(size),
 );

@@ -10,7 +10,7 @@ afterEach(() => {
   forgetSilentHosts();
 });
 
-it("doesn't let a server that never answers hold up the pictures of others", async () => {
+it('a server that never answers does not block images of other servers', async () => {
   const limit = new AbortController();
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal);
   const fetched = vi.fn<(url: string, init?: RequestInit) => Promise<Response>>((url, init) =>
@@ -32,7 +32,7 @@ it("doesn't let a server that never answers hold up the pictures of others", asy
   expect(fetched).toHaveBeenLastCalledWith('https://alive.example/a.png', expect.anything());
 });
 
-it('goes on reading the pictures of a server that has sent one of them too slowly', async () => {
+it('a server that failed to send one image in time is still asked for others', async () => {
   const fetched = vi
     .fn<typeof fetch>()
     .mockImplementation(() => Promise.resolve(new Response(new ReadableStream({ start: (body) => body.error() }))));

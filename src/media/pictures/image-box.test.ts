@@ -11,4 +11,4 @@ test.each([
   ['1x900000', undefined],
   ['Infinityx1', undefined],
   [undefined, undefined],
-])('a picture of %s is %s pixels wide', (dim, width) => expect(imageBoxFor(dim)?.width).toBe(width));
+])('imageBoxFor the size %s returns the width %s', (dim, width) => expect(imageBoxFor(dim)?.width).toBe(width));

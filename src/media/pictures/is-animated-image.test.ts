@@ -11,4 +11,6 @@ test.each([
   ['image/png', `${'.'.repeat(37)}acTL....IDAT`, true],
   ['image/png', `${'.'.repeat(37)}IDAT....acTL`, false],
   ['image/jpeg', `${'.'.repeat(30)}ANIM`, false],
-])('%s holding %s moves: %s', (mime, text, moves) => expect(isAnimatedImage(mime, bytes(text))).toBe(moves));
+])('isAnimatedImage for %s with the data %s: %s', (mime, text, moves) =>
+  expect(isAnimatedImage(mime, bytes(text))).toBe(moves),
+);

@@ -37,9 +37,9 @@ const show = (url: string, imeta?: object) =>
   );
 
 test.each([
-  ['as what it is', 'image/svg+xml'],
-  ['as a photo', 'image/png'],
-])('a drawing that would stop the page is not drawn, sent %s', async (_, type) => {
+  ['as an SVG', 'image/svg+xml'],
+  ['as a PNG', 'image/png'],
+])('an SVG that could freeze the page is not shown, served %s', async (_, type) => {
   vi.spyOn(globalThis, 'fetch').mockImplementation(
     async () => new Response(DRAWING, { headers: { 'content-type': type } }),
   );
@@ -48,13 +48,13 @@ test.each([
   expect(container.querySelectorAll('img')).toHaveLength(0);
 });
 
-test('a picture that its server lets no page read waits', async () => {
+test('an image that can’t be fetched by the page is not shown', async () => {
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   const { container } = await show(PICTURE_URL);
   await expect.poll(() => container.textContent).toBe('N:wave:no banner');
 });
 
-test('an encrypted drawing is none either', async () => {
+test('an encrypted SVG is not shown as an avatar', async () => {
   const { file, ...encryption } = await encryptAttachmentFile(new File([DRAWING], 'me.svg'));
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(file));
   const { container } = await show(PICTURE_URL, {
@@ -65,7 +65,7 @@ test('an encrypted drawing is none either', async () => {
   expect(container.querySelector('.avatar')?.textContent).toBe('N');
 });
 
-test('what was read is what is drawn', async () => {
+test('the shown image is the one that was checked, not a second download', async () => {
   const photo = await paintPicture(30, 20);
   const answers = [photo, DRAWING, DRAWING, DRAWING];
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(answers.shift()));

@@ -4,12 +4,12 @@ import { expect, test } from 'vitest';
 import { useMediaLength } from './use-media-value.ts';
 
 test.each([
-  ['nothing yet', Number.NaN, 12],
-  ['no end', Infinity, 12],
-  ['only the first fragment', 1, 12],
-  ['less by no more than the rounding', 11.6, 11.6],
+  ['no length yet', Number.NaN, 12],
+  ['an infinite length', Infinity, 12],
+  ['only the length of the first fragment', 1, 12],
+  ['less because of rounding', 11.6, 11.6],
   ['more', 14, 14],
-])('a sound that was sent as 12 seconds long, of which the file tells %s', (_, duration, length) => {
+])('useMediaLength for audio announced as 12 seconds long, if the file reports %s', (_, duration, length) => {
   const audio = { duration, addEventListener() {}, removeEventListener() {} } as unknown as HTMLMediaElement;
   let shown: number | undefined;
   const Player = () => {

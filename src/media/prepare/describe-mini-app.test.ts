@@ -5,11 +5,11 @@ import { describeMiniApp } from './describe-mini-app.ts';
 const archive = (manifest: string) => zipSync({ 'index.html': strToU8('<p>'), 'manifest.toml': strToU8(manifest) });
 
 test.each([
-  ['its own name', archive('name = "Sky map"\nsource_code_url = "x"'), 'Sky map'],
-  ['none when the manifest is broken', archive('name = '), undefined],
-  ['none when it would burst', archive(`name = "x"\n#${'a'.repeat(70_000)}`), undefined],
-  ['none when it is no archive', strToU8('text'), undefined],
-])('a mini-app has %s', async (_, bytes, name) => {
+  ['the name in the manifest', archive('name = "Sky map"\nsource_code_url = "x"'), 'Sky map'],
+  ['no name if the manifest is invalid', archive('name = '), undefined],
+  ['no name if the manifest is too large', archive(`name = "x"\n#${'a'.repeat(70_000)}`), undefined],
+  ['no name if the file is no archive', strToU8('text'), undefined],
+])('describeMiniApp returns %s', async (_, bytes, name) => {
   const file = new File([bytes], 'map.xdc');
   const [one, two] = [await describeMiniApp(file, 'ab'), await describeMiniApp(file, 'ab')];
   expect([one['m'], one['summary']]).toEqual(['application/vnd.webxdc+zip', name]);

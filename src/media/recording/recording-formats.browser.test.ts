@@ -79,7 +79,7 @@ const SOUND_LENGTHS = [4_096 * 130 + 1_000, 4_097, 1];
 
 test.each(
   Object.entries(SOUNDS).flatMap(([name, sound]) => SOUND_LENGTHS.map((length) => [name, length, sound] as const)),
-)('%s of %i samples sounds as it was, in every format', async (_, length, sound) => {
+)('%s of %i samples is decoded unchanged in every format', async (_, length, sound) => {
   const samples = Float32Array.from({ length }, (__, index) => sound(index));
   for (const format of ['flac', 'wav', 'au'] as const) {
     const { file, bytes } = memoryFile();
@@ -92,24 +92,27 @@ test.each(
   }
 });
 
-test.each(['flac', 'wav', 'au'] as const)('a %s file that was cut short holds what was written', async (format) => {
-  const samples = Float32Array.from({ length: RATE * 3 }, (_, index) => SOUNDS['a voice']!(index));
-  const whole = memoryFile();
-  write(whole.file, format, samples);
-  for (const room of [0.5, 0.77, 0.999].map((share) => Math.floor(whole.file.getSize() * share))) {
-    const { file, bytes } = memoryFile(room);
-    expect(() => write(file, format, samples)).toThrow();
-    expect(repairRecording(file, format)).toBe(true);
-    const heard = await listen(format, bytes());
-    expect(firstWrong(heard, samples)).toBe(-1);
-    expect(heard.length).toBeGreaterThan((room / whole.file.getSize()) * samples.length * 0.9 - 8_192);
-    if (format === 'au') continue;
-    const input = new Input({ source: new BufferSource(bytes()), formats: ALL_FORMATS });
-    expect(await input.computeDuration()).toBeCloseTo(heard.length / RATE);
-  }
-});
+test.each(['flac', 'wav', 'au'] as const)(
+  'a truncated %s recording keeps its samples after repairRecording',
+  async (format) => {
+    const samples = Float32Array.from({ length: RATE * 3 }, (_, index) => SOUNDS['a voice']!(index));
+    const whole = memoryFile();
+    write(whole.file, format, samples);
+    for (const room of [0.5, 0.77, 0.999].map((share) => Math.floor(whole.file.getSize() * share))) {
+      const { file, bytes } = memoryFile(room);
+      expect(() => write(file, format, samples)).toThrow();
+      expect(repairRecording(file, format)).toBe(true);
+      const heard = await listen(format, bytes());
+      expect(firstWrong(heard, samples)).toBe(-1);
+      expect(heard.length).toBeGreaterThan((room / whole.file.getSize()) * samples.length * 0.9 - 8_192);
+      if (format === 'au') continue;
+      const input = new Input({ source: new BufferSource(bytes()), formats: ALL_FORMATS });
+      expect(await input.computeDuration()).toBeCloseTo(heard.length / RATE);
+    }
+  },
+);
 
-test('players show whose voice it is', async () => {
+test('a recording has the speaker’s name as its title', async () => {
   const { file, bytes } = memoryFile();
   write(file, 'flac', new Float32Array(10_000));
   const input = new Input({ source: new BufferSource(bytes()), formats: ALL_FORMATS });

@@ -11,11 +11,11 @@ test.each([
   ['/ . /', { user: '..' }, false, ['user']],
   ['%host/%user', { host: ' .. ', user: 'A/B: "%date"' }, true, ['OSTREL', 'A_B_ _%date_']],
   ['%user', { user: '😀'.repeat(130) }, true, ['😀'.repeat(120)]],
-] as const)('the template "%s" with %o', (template, changes, perUser, segments) => {
+] as const)('expandRecordingName expands the template "%s" with %o', (template, changes, perUser, segments) => {
   expect(expandRecordingName(template, { ...vars, ...changes }, { perUser })).toEqual(segments);
 });
 
-test('names that differ only in upper and lower case are the same', () => {
+test('uniqueFileName treats names that differ only in case as equal', () => {
   expect(uniqueFileName('Alice', 'flac', ['bob.flac'])).toBe('Alice.flac');
   expect(uniqueFileName('Alice', 'flac', ['alice.FLAC', 'Alice (2).flac'])).toBe('Alice (3).flac');
 });

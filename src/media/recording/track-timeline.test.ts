@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { TrackTimeline } from './track-timeline.ts';
 
-test('each piece of sound stands at its moment, and only once', () => {
+test('TrackTimeline fills gaps with silence and skips overlapping audio', () => {
   const timeline = new TrackTimeline();
   expect(timeline.place(-100, 500)).toEqual({ silence: 0, skip: 100 }); // Before the recording began.
   expect(timeline.place(300, 500)).toEqual({ silence: 0, skip: 100 });

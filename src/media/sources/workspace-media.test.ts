@@ -30,9 +30,9 @@ test.each([
   [FILE, true],
   [FILE.slice(0, -1), false],
   [FILE.replace('work', 'other'), false],
-])('%s needs a signature: %s', (url, isGuarded) => expect(isVelkMediaUrl(url)).toBe(isGuarded));
+])('isVelkMediaUrl for %s: %s', (url, isGuarded) => expect(isVelkMediaUrl(url)).toBe(isGuarded));
 
-test('all who show a file share one download, also when the first of them leaves', async () => {
+test('concurrent requests for a file share one download, also if the first request is aborted', async () => {
   const first = new AbortController();
   const left = load(first.signal);
   const stayed = load();
@@ -43,7 +43,7 @@ test('all who show a file share one download, also when the first of them leaves
   expect([downloads(), sign.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a signature that the server no longer takes is replaced once, for all files', async () => {
+test('a signature that the server rejects is renewed once for all files', async () => {
   await load();
   server.mockImplementation(async () => new Response('', { status: 401 }));
   const others = ['', '.png', '.gif'].map((ending) => fetchVelkMedia(FILE + ending, new AbortController().signal));
@@ -51,7 +51,7 @@ test('a signature that the server no longer takes is replaced once, for all file
   expect([downloads(), sign.mock.calls.length]).toEqual([7, 2]);
 });
 
-test('they stay until nobody shows them, and nobody else sees them after the account has left', async () => {
+test('workspace media stays cached until the last disposer is called, and can’t be loaded afterwards', async () => {
   const file = await load();
   startWorkspaceMedia(signer)();
   expect(await load()).toBe(file);

@@ -27,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(() => Promise.all(servers.map((server) => server.close())));
 
-test('a file is at the preferred server under its name, and the others keep copies', async () => {
+test('a file is uploaded to the preferred server and copied to the others', async () => {
   const [, preferred = ''] = urls();
   const tags = await uploadToBlossom(file, urls(), signer, { preferred });
   const all = new Map(tags);
@@ -38,7 +38,7 @@ test('a file is at the preferred server under its name, and the others keep copi
   await expect.poll(async () => (await fetch(`${urls()[0]}${hash}`)).status).toBe(200);
 });
 
-test('a server that refuses is no reason to fail; when all do, the person reads why', async () => {
+test('an upload succeeds if one server accepts it, and otherwise rejects with the server’s reason', async () => {
   servers[0].refuseUploads({ status: 413, reason: 'Only small files' });
   const [first = ''] = urls();
   const tags = await uploadToBlossom(file, urls(), signer, { preferred: first });
@@ -53,7 +53,7 @@ test('a server that refuses is no reason to fail; when all do, the person reads 
   expect(refusal && preflightRefusalText(refusal)).toBe('Only small files');
 });
 
-test.each([503, 429])('a server that answers %i gets its copy when it is back', async (status) => {
+test.each([503, 429])('a server that answers %i gets its copy once it accepts uploads again', async (status) => {
   servers[0].refuseUploads({ status, reason: 'Out for lunch' });
   const [away = '', preferred = ''] = urls();
   const hash = new Map(await uploadToBlossom(file, urls(), signer, { preferred })).get('x');
@@ -70,7 +70,7 @@ test.each([503, 429])('a server that answers %i gets its copy when it is back', 
 });
 
 test.each<MediaFault>(['cuts uploads', 'stores another file'])(
-  'the next server takes over from one that %s',
+  'the next server gets the upload if the first one %s',
   async (fault) => {
     servers[0].misbehave(fault);
     const [preferred = ''] = urls();
@@ -80,7 +80,7 @@ test.each<MediaFault>(['cuts uploads', 'stores another file'])(
   },
 );
 
-test('an upload that was given up ends, and no server is asked again', async () => {
+test('an aborted upload rejects', async () => {
   const ending = new AbortController();
   const uploading = uploadToBlossom(file, urls(), signer, { signal: ending.signal });
   ending.abort();
@@ -91,9 +91,9 @@ const HASH = 'ab'.repeat(32);
 const reply = (fields: object) => new Response(JSON.stringify({ url: `https://a.example/${HASH}`, ...fields }));
 
 test.each<[string, object, string[]]>([
-  ['a plain description', { sha256: HASH, size: 3, dim: 'wide', type: 'image/png' }, ['url', 'x', 'ox', 'size', 'm']],
+  ['plain fields only', { sha256: HASH, size: 3, dim: 'wide', type: 'image/png' }, ['url', 'x', 'ox', 'size', 'm']],
   [
-    'its own pairs',
+    'its own tags',
     {
       sha256: HASH,
       size: 3,
@@ -104,11 +104,11 @@ test.each<[string, object, string[]]>([
     },
     ['url', 'x'],
   ],
-])('a reply with %s', async (_, fields, names) => {
+])('readBlossomUploadReply reads a reply with %s', async (_, fields, names) => {
   expect((await readBlossomUploadReply(reply(fields), HASH)).map(([name]) => name)).toEqual(names);
 });
 
-test('a reply that describes no file fails', async () => {
+test('readBlossomUploadReply rejects a reply that describes no file', async () => {
   await expect(readBlossomUploadReply(reply({ size: '3' }), HASH)).rejects.toThrow();
   await expect(readBlossomUploadReply(new Response('<html>'), HASH)).rejects.toThrow('non-JSON');
 });
@@ -118,15 +118,15 @@ test.each([
   ['https://a.example/1.png', 'Photo.JPG', 'https://a.example/1.png'],
   ['https://a.example/1', '.hidden', 'https://a.example/1'],
   ['http://localhost:3000/1', 'Photo.JPG', 'https://media.example/1.jpg'],
-])('%s of %s becomes %s', (url, name, finished) =>
+])('finishBlobUrl turns %s for the file %s into %s', (url, name, finished) =>
   expect(finishBlobUrl([['url', url]], name, 'https://media.example/')).toEqual([['url', finished]]),
 );
 
-test('a second more for each 50 KiB', () => {
+test('uploadTimeoutMs adds a second for each 50 KiB', () => {
   expect([0, 51_200].map(uploadTimeoutMs)).toEqual([30_000, 31_000]);
 });
 
-test('a picture of another server is copied to the own ones, with its help or without', async () => {
+test('copyToMediaServers copies an image to the user’s own servers, but not from a private address', async () => {
   const [elsewhere, own] = servers;
   const options = { servers: [`${own.url}/`], signer, policy: { proxy: '' } };
   const url = elsewhere.put(new TextEncoder().encode('stars'), 'image/png', 'somebody');

@@ -30,7 +30,7 @@ async function show(props: Partial<VideoPlayerProps> = {}) {
   return { screen, video };
 }
 
-test('a film is played, made louder and quieter, and stopped by keys alone', async () => {
+test('a video can be played, muted and changed in volume by keyboard', async () => {
   const { screen, video } = await show({ dim: '640x360' });
   const film = await video();
   await userEvent.tab();
@@ -49,7 +49,7 @@ test('a film is played, made louder and quieter, and stopped by keys alone', asy
   expect(film.paused).toBe(true);
 });
 
-test('hidden controls of a film are not in the way of a finger', async () => {
+test('hidden video controls don’t intercept touches', async () => {
   const { screen, video } = await show({ dim: '640x360' });
   const film = await video();
   await screen.getByRole('button', { name: 'Play' }).click();
@@ -59,7 +59,7 @@ test('hidden controls of a film are not in the way of a finger', async () => {
   await expect.poll(() => document.elementFromPoint(left + 5, top + 5)).toBe(film);
 });
 
-test('a clip without sound stops when somebody wants that, and goes on', async () => {
+test('a clip without sound can be paused and resumed', async () => {
   const { screen, video } = await show({ gif: true });
   const clip = await video();
   await vi.waitFor(() => expect(clip.paused).toBe(false));
@@ -69,7 +69,7 @@ test('a clip without sound stops when somebody wants that, and goes on', async (
   await vi.waitFor(() => expect(clip.paused).toBe(false));
 });
 
-test('a finger that stays on a clip opens the menu of its message, and the clip goes on', async () => {
+test('a long press on a clip opens the message menu, and the clip keeps playing', async () => {
   const openSheet = vi.fn<() => void>();
   const { container } = await render(
     <AppProvider storageKey="clip-test">
@@ -92,7 +92,7 @@ test('a finger that stays on a clip opens the menu of its message, and the clip 
   expect(container.querySelector('video')?.paused).toBe(false);
 });
 
-test('nothing below a film moves when it tells how large it is, or that it is not there', async () => {
+test('the page layout doesn’t shift once the video size is known or the video is unavailable', async () => {
   const { screen, video } = await show({ src: UNKNOWN_FILM });
   const placeBelow = () => screen.getByText('below').element().getBoundingClientRect().top;
   const before = placeBelow();
@@ -108,7 +108,7 @@ test('nothing below a film moves when it tells how large it is, or that it is no
   );
 });
 
-test('a covered film plays only after it was uncovered', async () => {
+test('a video behind a spoiler plays only after it was revealed and started', async () => {
   const { screen, video } = await show({ spoiler: true, dim: '640x360' });
   const film = await video();
   await screen.getByRole('button', { name: 'Reveal spoiler' }).click();
@@ -117,7 +117,7 @@ test('a covered film plays only after it was uncovered', async () => {
   await vi.waitFor(() => expect(film.paused).toBe(false));
 });
 
-test('in the viewer the arrow keys belong to the film that has the focus, and it stops when one goes on', async () => {
+test('in the lightbox, arrow keys control the focused video, and moving to the next item pauses it', async () => {
   const media = [
     { url: FILM, mime: 'video/mp4' },
     { url: 'https://pictures.example/dot.png', alt: 'dot' },

@@ -13,15 +13,19 @@ const READY = {
 } as const;
 
 test.each([
-  ['all is known', {}, 'configure'],
+  ['everything has loaded', {}, 'configure'],
   ['there is nothing to watch', { nothingToWatch: true }, 'disable'],
-  ['nobody knows yet whether it may run', { enablement: 'unknown', loggedOut: true }, 'preserve'],
-  ['it is switched off', { enablement: 'disabled' }, 'disable'],
-  ['nobody is signed in', { loggedOut: true }, 'disable'],
-  ['nothing is known yet', { allReady: false, nothingToWatch: true }, 'preserve'],
-  ['it works by an old config', { allReady: false, nothingToWatch: true, persistedConfigEnabled: true }, 'configure'],
-  ['a part is known', { allReady: false }, 'configure'],
-] as const)('what the service is told when %s', (_, change, action) =>
+  ['it is unknown whether notifications are enabled', { enablement: 'unknown', loggedOut: true }, 'preserve'],
+  ['notifications are disabled', { enablement: 'disabled' }, 'disable'],
+  ['the user is signed out', { loggedOut: true }, 'disable'],
+  ['nothing has loaded yet', { allReady: false, nothingToWatch: true }, 'preserve'],
+  [
+    'nothing has loaded yet, but an older config is enabled',
+    { allReady: false, nothingToWatch: true, persistedConfigEnabled: true },
+    'configure',
+  ],
+  ['only some parts have loaded', { allReady: false }, 'configure'],
+] as const)('decideNativeConfigAction if %s', (_, change, action) =>
   expect(decideNativeConfigAction({ ...READY, ...change })).toBe(action),
 );
 
@@ -49,7 +53,7 @@ afterEach(() => {
 
 const send = (locale: string, force?: boolean) => sendNativeConfig({ enabled: false, locale }, force);
 
-test('a config is sent once, and again when it did not arrive or was lost', async () => {
+test('sendNativeConfig sends a config once, and again if it is forced or the last call failed', async () => {
   await Promise.all([send('a'), send('a'), send('b')]);
   expect(configured).toEqual(['a', 'b']);
 
@@ -68,7 +72,7 @@ test('a config is sent once, and again when it did not arrive or was lost', asyn
   expect(configured.slice(4)).toEqual(['c', 'c']);
 });
 
-test('levels go by community and channel; what was chosen last wins over what was muted before', () => {
+test('nativeLevels groups levels by community and channel, and prefers a chosen level to an older mute', () => {
   const settings = {
     ...DEFAULT_APP_CONFIG,
     mutedCommunities: ['t2:AB'],

@@ -34,7 +34,7 @@ const channel = (digit: string, name: string): [string, FoldedChannel] => [
   },
 ];
 
-test('a channel that only some may write in has an entry for each of its addresses', () => {
+test('a channel with restricted writers has a subscription for each of its streams', () => {
   const writer = { kind: 'writer', epoch: 3, pk: BEN, root: 0, by: OWNER } as const;
   const log = {
     channel: hex('1') as ChannelId,
@@ -85,7 +85,7 @@ test('a channel that only some may write in has an entry for each of its address
   );
 });
 
-test('only keys that a conversation can have are levels of conversations', () => {
+test('dmLevelsFromNotifLevels keeps only the levels of valid conversation keys', () => {
   const levels = {
     [`dm:${BEN}`]: 'nothing',
     [`dm:${ANA},${BEN}`]: 'all',

@@ -30,7 +30,7 @@ function ask(data: object): unknown[] {
   return answers;
 }
 
-test('a pushed event that the page then shows is the page’s', async () => {
+test('the page reports a pushed event as presented once it has shown the notification', async () => {
   const answers = ask({ type: 'sarvik-push-open', eventId: 'wrap' });
   page.outcomes.record(MESSAGE, ROOM, 'presenting');
   await vi.advanceTimersByTimeAsync(200);
@@ -41,7 +41,7 @@ test('a pushed event that the page then shows is the page’s', async () => {
   expect(page.handedOver).toEqual(new Set(['wrap']));
 });
 
-test('a pushed event in which there was nothing to tell is nobody’s, an unknown one the worker’s', async () => {
+test('a pushed event without anything to show is reported as suppressed, an unknown one as unhandled', async () => {
   markWrapsRouted(['own']);
   const own = ask({ type: 'sarvik-push-open', eventId: 'own' });
   const unknown = ask({ type: 'sarvik-push-open', eventId: 'unknown' });
@@ -52,7 +52,7 @@ test('a pushed event in which there was nothing to tell is nobody’s, an unknow
   expect(unknown).toEqual([{ eventId: 'unknown', roomKey: '', outcome: 'unhandled' }]);
 });
 
-test('a question waits a moment for the page to finish', async () => {
+test('a presentation query waits shortly for a notification in progress', async () => {
   page.outcomes.record(MESSAGE, ROOM, 'presenting');
   const answers = ask({ type: 'sarvik-push-presentation-query', eventId: 'message', roomKey: ROOM });
   const elsewhere = ask({ type: 'sarvik-push-presentation-query', eventId: 'message', roomKey: 't2:other' });
@@ -61,7 +61,7 @@ test('a question waits a moment for the page to finish', async () => {
   expect(elsewhere).toEqual([{ eventId: 'message', roomKey: 't2:other', outcome: 'unhandled' }]);
 });
 
-test('what the worker has claimed the page leaves alone, and what the page has shown can’t be claimed', async () => {
+test('the worker can claim an event unless the page has already presented it', async () => {
   const claimed = ask({ type: 'sarvik-push-worker-claim', eventId: 'wrap', roomKey: '' });
   await vi.advanceTimersByTimeAsync(0);
   expect(claimed).toEqual([{ eventId: 'wrap', roomKey: '', outcome: 'worker' }]);

@@ -10,7 +10,7 @@ afterEach(() => {
   for (const link of icons()) link.remove();
 });
 
-test('the dot takes the place of the icons, and gives it back', async () => {
+test('setFaviconBadge replaces the page’s icons, and clearFaviconBadge restores them', async () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   document.head.insertAdjacentHTML(
     'beforeend',

@@ -71,62 +71,97 @@ const SILENT = { type: 'silent' };
 const NOTIFY = { type: 'notify' };
 
 test.each<Case>([
-  ['a message', inChannel, {}, { ...NOTIFY, roomKey: ROOM, readKey: ROOM, marksIcon: false, rings: true }],
-  ['an own message', { ...inChannel, author: ME }, {}, SILENT],
-  ['somebody who is muted', inChannel, { mutedPubkeys: new Set([ANA]) }, SILENT],
-  ['a muted word', { ...inChannel, mention: true }, { isMutedText: (text) => text.includes('hello') }, SILENT],
-  ['somebody whom the operator has blocked', inChannel, { isBlocked: (pubkey) => pubkey === ANA }, SILENT],
-  ['a group with somebody else who is muted', inCrew, { mutedPubkeys: new Set([ANA]) }, NOTIFY],
-
-  ['a message of the second in which it all began', { ...inChannel, createdAt: START_SECS }, {}, SILENT],
-  ['a clock 5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_000 }, NOTIFY],
-  ['a clock 5.5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_500 }, { type: 'later', delayMs: 501 }],
-  ['a clock far ahead', inChannel, { nowMs: SENT_SECS * 1000 - 3_600_001 }, SILENT],
-
-  ['a muted channel', { ...inChannel, mention: true }, { tavrineChannelLevel: () => 'nothing' }, SILENT],
-  ['small talk where only mentions count', inChannel, onlyMentions, SILENT],
-  ['a mention there', { ...inChannel, mention: true }, onlyMentions, { ...NOTIFY, marksIcon: true }],
-  ['a call to everyone there', { ...inChannel, everyone: true }, onlyMentions, { ...NOTIFY, marksIcon: true }],
-  ['a reaction there', { ...inChannel, mention: true, reaction: true }, onlyMentions, { ...NOTIFY, marksIcon: false }],
+  ['a message in a channel', inChannel, {}, { ...NOTIFY, roomKey: ROOM, readKey: ROOM, marksIcon: false, rings: true }],
+  ['the user’s own message', { ...inChannel, author: ME }, {}, SILENT],
+  ['a message by a muted user', inChannel, { mutedPubkeys: new Set([ANA]) }, SILENT],
   [
-    'a reaction that nobody wants to hear of',
+    'a message with a muted word',
+    { ...inChannel, mention: true },
+    { isMutedText: (text) => text.includes('hello') },
+    SILENT,
+  ],
+  ['a message by a user whom the operator has blocked', inChannel, { isBlocked: (pubkey) => pubkey === ANA }, SILENT],
+  ['a message in a group with another, muted member', inCrew, { mutedPubkeys: new Set([ANA]) }, NOTIFY],
+
+  ['a message from the second in which the page started', { ...inChannel, createdAt: START_SECS }, {}, SILENT],
+  ['a message dated 5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_000 }, NOTIFY],
+  ['a message dated 5.5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_500 }, { type: 'later', delayMs: 501 }],
+  ['a message dated more than an hour ahead', inChannel, { nowMs: SENT_SECS * 1000 - 3_600_001 }, SILENT],
+
+  ['a mention in a muted channel', { ...inChannel, mention: true }, { tavrineChannelLevel: () => 'nothing' }, SILENT],
+  ['a plain message in a channel with the level "mentions"', inChannel, onlyMentions, SILENT],
+  [
+    'a mention in a channel with the level "mentions"',
+    { ...inChannel, mention: true },
+    onlyMentions,
+    { ...NOTIFY, marksIcon: true },
+  ],
+  [
+    'a mention of everyone in a channel with the level "mentions"',
+    { ...inChannel, everyone: true },
+    onlyMentions,
+    { ...NOTIFY, marksIcon: true },
+  ],
+  [
+    'a reaction in a channel with the level "mentions"',
+    { ...inChannel, mention: true, reaction: true },
+    onlyMentions,
+    { ...NOTIFY, marksIcon: false },
+  ],
+  [
+    'a reaction while reactions are off',
     { ...inChannel, mention: true, reaction: true },
     { prefs: { ...DEFAULT_PUSH_PREFS, reactions: false } },
     SILENT,
   ],
   [
-    'a reply that nobody wants to hear of',
+    'a reply while replies are off',
     { ...inChannel, mention: true, reply: true },
     { ...onlyMentions, prefs: { ...DEFAULT_PUSH_PREFS, replies: false } },
     SILENT,
   ],
 
-  ['a mention where only answers count', { ...inChannel, mention: true }, onlyAnswers, SILENT],
-  ['a reply there', { ...inChannel, mention: true, reply: true }, onlyAnswers, NOTIFY],
-  ['a reply to somebody else there', { ...inChannel, reply: true }, onlyAnswers, SILENT],
-  ['a reaction there to an own message', { ...inChannel, mention: true, reaction: true }, onlyAnswers, NOTIFY],
-
-  ['what was read elsewhere', inChannel, { getLastRead: () => SENT_SECS }, SILENT],
-  ['the room on screen', inChannel, { isRoomActive: (key) => key === ROOM }, SILENT],
+  ['a mention in a channel with the level "answers"', { ...inChannel, mention: true }, onlyAnswers, SILENT],
+  ['a reply in a channel with the level "answers"', { ...inChannel, mention: true, reply: true }, onlyAnswers, NOTIFY],
+  ['a reply to another user in a channel with the level "answers"', { ...inChannel, reply: true }, onlyAnswers, SILENT],
   [
-    'what was there before the account joined',
+    'a reaction to the user’s message in a channel with the level "answers"',
+    { ...inChannel, mention: true, reaction: true },
+    onlyAnswers,
+    NOTIFY,
+  ],
+
+  ['a message that was read on another device', inChannel, { getLastRead: () => SENT_SECS }, SILENT],
+  ['a message in the open channel', inChannel, { isRoomActive: (key) => key === ROOM }, SILENT],
+  [
+    'a message sent before the user joined',
     inChannel,
     { joinedAtMs: new Map([[COMMUNITY, SENT_SECS * 1000 + 1000]]) },
     SILENT,
   ],
-  ['no way to the message', { ...inChannel, path: '' }, {}, SILENT],
-  ['what has notified already', inChannel, past({ eventIds: new Set(['message']) }), SILENT],
-  ['an older one without an id', { ...inChannel, eventId: '' }, past({ lastSecs: SENT_SECS }), SILENT],
+  ['a message without a path', { ...inChannel, path: '' }, {}, SILENT],
+  ['a message that has already caused a notification', inChannel, past({ eventIds: new Set(['message']) }), SILENT],
+  ['an older message without an id', { ...inChannel, eventId: '' }, past({ lastSecs: SENT_SECS }), SILENT],
 
-  ['the fifth within two minutes', inChannel, soundsAt(1, 2, 3, 119_999), { ...NOTIFY, rings: true }],
-  ['the sixth', inChannel, soundsAt(1, 2, 3, 4, 119_999), { ...NOTIFY, rings: false }],
-  ['the sixth later on', inChannel, soundsAt(1, 2, 3, 4, 120_000), { ...NOTIFY, rings: true }],
-
-  ['a private message', inPrivate, {}, { ...NOTIFY, isRequest: false, marksIcon: true }],
-  ['private messages that are off', inPrivate, { dmLevel: () => 'nothing' }, SILENT],
-  ['a stranger', inPrivate, { isKnownConversation: () => false }, { ...NOTIFY, isRequest: true, isStranger: true }],
+  ['the fifth message within two minutes', inChannel, soundsAt(1, 2, 3, 119_999), { ...NOTIFY, rings: true }],
+  ['the sixth message within two minutes', inChannel, soundsAt(1, 2, 3, 4, 119_999), { ...NOTIFY, rings: false }],
   [
-    'a stranger after five others',
+    'the sixth message after more than two minutes',
+    inChannel,
+    soundsAt(1, 2, 3, 4, 120_000),
+    { ...NOTIFY, rings: true },
+  ],
+
+  ['a direct message', inPrivate, {}, { ...NOTIFY, isRequest: false, marksIcon: true }],
+  ['a direct message in a muted conversation', inPrivate, { dmLevel: () => 'nothing' }, SILENT],
+  [
+    'a message by a stranger',
+    inPrivate,
+    { isKnownConversation: () => false },
+    { ...NOTIFY, isRequest: true, isStranger: true },
+  ],
+  [
+    'a message by a stranger after five others',
     inPrivate,
     {
       isKnownConversation: () => false,
@@ -135,31 +170,31 @@ test.each<Case>([
     { ...NOTIFY, isRequest: true, rings: false },
   ],
   [
-    'a stranger whom nobody wants to hear',
+    'a message by a stranger while message requests are off',
     inPrivate,
     { isKnownConversation: () => false, prefs: { ...DEFAULT_PUSH_PREFS, dmRequests: 'off' } },
     { ...SILENT, isStranger: true },
   ],
   [
-    'a stranger who is welcome',
+    'a message by a stranger while message requests are shown in full',
     inPrivate,
     { isKnownConversation: () => false, prefs: { ...DEFAULT_PUSH_PREFS, dmRequests: 'full' } },
     { ...NOTIFY, isRequest: false },
   ],
 
   [
-    'a group on a relay',
+    'a message in a relay group',
     { ...inGroup, relayUrl: 'wss://RELAY.example' },
     {},
     { ...NOTIFY, roomKey: `h:${RELAY}|cats`, readKey: `${RELAY}::cats` },
   ],
   [
-    'an answer in the thread on screen',
+    'a reply in the open thread',
     { ...inGroup, relayUrl: RELAY, threadRoot: 'root' },
     { isRoomActive: (key) => key === `h:${RELAY}|cats:t:root` },
     SILENT,
   ],
-  ['a group on an unknown relay', inGroup, {}, SILENT],
-])('%s', (_, candidate, around, verdict) => {
+  ['a message in a group on an unknown relay', inGroup, {}, SILENT],
+])('judgeCandidate for %s', (_, candidate, around, verdict) => {
   expect(judgeCandidate(candidate, { ...quiet, ...around })).toMatchObject<Partial<Verdict>>(verdict);
 });

@@ -111,7 +111,7 @@ async function receive(...candidates: readonly NotifyCandidate[]) {
   await vi.advanceTimersByTimeAsync(1_000);
 }
 
-test('a conversation has one notification, which goes on until it is read', async () => {
+test('a conversation has one notification, which collects new messages until they are read', async () => {
   await receive(dm('one', 1), dm('two', 1), dm('two', 1));
   expect(texts()).toEqual(['Ana: one\ntwo']);
   expect(sounds.splice(0)).toEqual(['ding']);
@@ -130,14 +130,14 @@ test('a conversation has one notification, which goes on until it is read', asyn
   expect(texts()).toEqual([]);
 });
 
-test('what was missed stands in its order, and stays until its newest message is read', async () => {
+test('late messages are listed in order, and their notification stays until the newest is read', async () => {
   await receive(dm('late', 5), dm('early', 3));
   expect(texts()).toEqual(['Ana: early\nlate']);
   memory.forgetRead(() => START_MS / 1000 + 3);
   expect(texts()).toHaveLength(1);
 });
 
-test('a device whose clock was ahead when the page was opened tells what comes then', async () => {
+test('a device whose clock was ahead when the page opened still notifies of new messages', async () => {
   release();
   vi.setSystemTime(START_MS + 600_000);
   memory = new PresenterMemory(ME);
@@ -160,26 +160,29 @@ test.each([
     'one\ntwo',
   ],
   ['deleted', [{ ...dm('', 9), deletes: ['to'] }], 'one'],
-] as const)('what is %s after it was told is so in its notification, without a sound', async (_, corrections, left) => {
-  await receive(dm('one', 1), dm('to', 3));
-  // Longer than the pause after a sound.
-  await vi.advanceTimersByTimeAsync(3_000);
-  sounds.length = 0;
-  for (const correction of corrections) await receive(correction);
-  expect([texts(), sounds]).toEqual([[`Ana: ${left}`], []]);
-  await receive(dm('three', 10));
-  expect(texts()).toEqual([`Ana: ${left}\nthree`]);
-  await receive({ ...dm('', 9), deletes: ['three'] });
-  expect(texts()).toEqual([`Ana: ${left}`]);
+] as const)(
+  'a message that is %s after its notification is updated there without a sound',
+  async (_, corrections, left) => {
+    await receive(dm('one', 1), dm('to', 3));
+    // Longer than the pause after a sound.
+    await vi.advanceTimersByTimeAsync(3_000);
+    sounds.length = 0;
+    for (const correction of corrections) await receive(correction);
+    expect([texts(), sounds]).toEqual([[`Ana: ${left}`], []]);
+    await receive(dm('three', 10));
+    expect(texts()).toEqual([`Ana: ${left}\nthree`]);
+    await receive({ ...dm('', 9), deletes: ['three'] });
+    expect(texts()).toEqual([`Ana: ${left}`]);
 
-  // Dismissed notifications don't come back.
-  shown.get(`dm:${ANA}`)?.onclose?.();
-  shown.clear();
-  await receive({ ...dm('', 9), deletes: ['one'] });
-  expect(texts()).toEqual([]);
-});
+    // Dismissed notifications don't come back.
+    shown.get(`dm:${ANA}`)?.onclose?.();
+    shown.clear();
+    await receive({ ...dm('', 9), deletes: ['one'] });
+    expect(texts()).toEqual([]);
+  },
+);
 
-test('whoever was told of a message in a group is not called again when it is changed', async () => {
+test('an edited group message replaces the original in its notification', async () => {
   const said = (id: string, content: string, ...tags: string[][]): NotifyCandidate[] => {
     const event = { id, pubkey: ANA, kind: 9, content, created_at: START_MS / 1000 + 1, sig: '' };
     const message = { ...event, tags: [['h', 'tea'], ...tags] } as NostrEvent;
@@ -190,14 +193,14 @@ test('whoever was told of a message in a group is not called again when it is ch
   expect(texts()).toEqual(['Chat: Ana: Kettle on']);
 });
 
-test('strangers are told without names and words, and as if they were one', async () => {
+test('message requests share one notification without names and texts', async () => {
   const strangers = Array.from({ length: 6 }, (_, at) => `${at + 4}`.repeat(64) as Pubkey);
   await receive(...strangers.map((stranger) => dm(`buy this ${stranger}`, 1, stranger)));
   expect(texts()).toEqual(['Message request: You have a new message request']);
   expect(memory.pastOf(REQUESTS_TAG)?.soundMs).toHaveLength(6);
 });
 
-test('a group is told by its name, and each line by its writer', async () => {
+test('a group notification has the members as its title, and the author before each message', async () => {
   const peer = [ANA, BEN].join();
   const room = { peer, roomKey: `dm:${peer}`, readKey: `dm:${peer}`, mention: false };
   host = { ...host, around: { ...host.around, isKnownConversation: () => true } };
@@ -205,7 +208,7 @@ test('a group is told by its name, and each line by its writer', async () => {
   expect(texts()).toEqual(['Ana, Ben: Ana: I stay\nBen: I quit']);
 });
 
-test('the picture of somebody who is known only as a member is not asked for by a private message', async () => {
+test('a notification has the default icon if the author’s avatar must not be loaded', async () => {
   const picture = 'https://newcomer.example/me.png';
   host.queryClient.setQueryData(authorQueryKey(ANA), { metadata: { name: 'Ana', picture } });
   await receive(dm('one', 1));
@@ -219,8 +222,8 @@ const subscribed = { pushManager: { getSubscription: async () => ({}) } };
 
 test.each([
   ['without push', {}],
-  ['whose push service was never told', subscribed],
-])('in a browser %s the page notifies through its worker', async (_, push) => {
+  ['whose push subscription was never registered', subscribed],
+])('in a browser %s, the page shows notifications through its service worker', async (_, push) => {
   const registration = {
     ...push,
     active: {},
@@ -231,7 +234,7 @@ test.each([
   expect(texts()).toEqual(['Ana: hello']);
 });
 
-test('while push is on, a hidden page leaves the telling to the worker, but for what it was handed', async () => {
+test('with push enabled, a hidden page notifies only of events that the worker hands over', async () => {
   release();
   const worker = new EventTarget();
   localStorage.setItem('ostrel:push-last-set:v1', '{}');
@@ -257,14 +260,14 @@ test('while push is on, a hidden page leaves the telling to the worker, but for 
   expect(texts()).toEqual(['Ana: handed over']);
 });
 
-test('an account that is left says nothing more, not even what was on its way', async () => {
+test('an account that was left causes no more notifications, not even for pending messages', async () => {
   dispatchNotifyCandidates([dm('secret', 1)]);
   announceAccountExit(ME, ANA);
   await receive(dm('another', 2));
   expect(texts()).toEqual([]);
 });
 
-test('a tab that nobody sees is silent about what is read in another one at this moment', async () => {
+test('a hidden tab does not notify of a message that is being read in another tab', async () => {
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   onTestFinished(() => hidden.mockRestore());
   // Longer than the pause after the sound of a previous test.

@@ -96,7 +96,7 @@ function newSync(registration = newBrowser(), changes: Partial<PushSync> = {}): 
 const registered = () => service.clients.get(getPublicKey(identity.secretKey));
 const isCurrent = () => true;
 
-test('the browser keeps its identity, and no key of it in the clear', async () => {
+test('loadPushIdentity returns the stored identity, whose private key is never stored in plain text', async () => {
   expect(await loadPushIdentity()).toEqual(identity);
   expect(localStorage.getItem('ostrel:nostr-push2-identity:v1')).not.toContain(identity.vapidPrivateKey);
   const plain = { sk: 'a'.repeat(64), vapidPrivateKey: 'x', vapidPublicKey: 'y' };
@@ -104,7 +104,7 @@ test('the browser keeps its identity, and no key of it in the clear', async () =
   expect(await loadPushIdentity()).toMatchObject({ vapidPrivateKey: 'x', vapidPublicKey: 'y' });
 });
 
-test('each call gets its own answer, in whatever order they come', async () => {
+test('concurrent calls get their own answers, and a refused or unanswered call rejects', async () => {
   await client.create({ method: 'apn', token: 't', topic: 'p', environment: 'production' });
   expect(await Promise.all([client.call('ping'), client.get(), client.call('ping')])).toEqual(['pong', [], 'pong']);
   service.script({ refuse: () => 'No room' });
@@ -113,13 +113,13 @@ test('each call gets its own answer, in whatever order they come', async () => {
   await expect(newClient(200).ping()).rejects.toThrow('The push service did not answer');
 });
 
-test('an answer that comes at once is heard, also on a relay that is slow to begin with its answers', async () => {
+test('an immediate answer is received even if the relay is slow to open the subscription', async () => {
   relay.script({ holdRequests: () => sleep(100) });
   await newClient(5_000).create({ method: 'apn', token: 't', topic: 'p', environment: 'production' });
   expect(service.calls).toEqual(['create']);
 });
 
-test('a relay that is gone keeps nobody waiting', async () => {
+test('a relay that is down does not delay a call', async () => {
   const gone = { req: async function* () {}, event: () => new Promise(() => {}) };
   const nowhere = 'wss://gone.example' as RelayUrl;
   const hopeful = new PushServiceClient({
@@ -132,7 +132,7 @@ test('a relay that is gone keeps nobody waiting', async () => {
   expect(service.calls).toEqual(['create']);
 });
 
-test('registers once, and again when the service has forgotten the device', async () => {
+test('syncPushWatches registers a device once, and again if the service has forgotten it', async () => {
   const sync = newSync();
   expect(await syncPushWatches(sync, isCurrent)).toEqual({ completed: true, activated: true, dropped: 0 });
   expect(registered()).toEqual({
@@ -153,7 +153,7 @@ test('registers once, and again when the service has forgotten the device', asyn
   expect([registered(), localStorage.getItem('ostrel:push-last-set:v1')]).toEqual([undefined, null]);
 });
 
-test('what is still loading keeps what was registered for it, but never for another account', async () => {
+test('subscriptions whose data is still loading stay registered, but not for another account', async () => {
   const browser = newBrowser();
   await syncPushWatches(newSync(browser), isCurrent);
   const half = { specs: [], planes: { ...READY, dm: false } };
@@ -165,7 +165,7 @@ test('what is still loading keeps what was registered for it, but never for anot
   expect(await syncPushWatches(unknown, isCurrent)).toMatchObject({ completed: false });
 });
 
-test('an address that the last account could not give up wakes nobody for the next', async () => {
+test('a push endpoint that the browser can’t release is not registered for the next account', async () => {
   await pushStatePut('disabled', true);
   const [stubborn, other] = [newBrowser({ givesUp: false }), newBrowser()];
   await syncPushWatches(newSync(stubborn), isCurrent);
@@ -178,7 +178,7 @@ test('an address that the last account could not give up wakes nobody for the ne
   expect(localStorage.getItem('ostrel:web-push-retirement:v1')).toBeNull();
 });
 
-test('an address that a closed page did not give up in time is given up before the next account is registered', async () => {
+test('a push endpoint that a closed page failed to release is replaced before the next registration', async () => {
   const browser = newBrowser();
   await syncPushWatches(newSync(browser), isCurrent);
   localStorage.setItem('ostrel:web-push-retirement:v1', '{"unsubscribeSucceeded":false}');
@@ -186,7 +186,7 @@ test('an address that a closed page did not give up in time is given up before t
   expect(registered()?.registration).toMatchObject({ endpoint: 'https://push.example/2' });
 });
 
-test('of too many channels those read last are watched, and the choice stays for a day', async () => {
+test('of too many channels, the most recently read are watched, and the selection is kept for a day', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const channels = Array.from({ length: 800 }, (_, at) => String(at).padStart(64, '0'));
   const spec = { id: 'sarvik-t2-x', relays: DM_SPEC.relays, filter: { kinds: [1059], authors: channels } };

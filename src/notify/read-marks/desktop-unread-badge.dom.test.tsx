@@ -24,7 +24,7 @@ import { DesktopUnreadBadge } from './desktop-unread-badge.tsx';
 
 vi.hoisted(() => Object.assign(globalThis, { ENV: { RELAY_GROUPS: 'true' } }));
 
-test('groups count in which something is new, muted ones once somebody means the reader', async () => {
+test('the desktop badge counts groups with unread messages, and muted groups only with unread mentions', async () => {
   const setBadge = vi.fn<(count: number) => void>();
   vi.stubGlobal('sarvikDesktop', { isDesktop: true, setBadge });
   vi.stubGlobal('WebSocket', WebSocket);

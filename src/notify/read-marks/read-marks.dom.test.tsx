@@ -33,7 +33,7 @@ async function show(service: ReactNode, readState: ReadStateMap = {}) {
   await act(async () => vi.advanceTimersByTimeAsync(400));
 }
 
-test('what was read in the phone’s notifications is read here, each time the app comes back', async () => {
+test('read marks from phone notifications are applied at the start and whenever the app returns', async () => {
   const batches: unknown[][] = [
     [
       { room: 'h:wss://a.example|abc', ts: 5000.7 },
@@ -54,7 +54,7 @@ test('what was read in the phone’s notifications is read here, each time the a
   shell.remove();
 });
 
-test('notifications go when all that they tell has been read', async () => {
+test('a notification closes once all its messages have been read', async () => {
   const closed: string[] = [];
   const notifications = Object.entries({
     'h:wss://a.example|read': 5_000_500,
@@ -70,7 +70,7 @@ test('notifications go when all that they tell has been read', async () => {
   expect(closed).toEqual(['h:wss://a.example|read']);
 });
 
-test('a letter that only the page could open stops notifying once somebody is among the letters', async () => {
+test('a notification for an undecrypted direct message closes once a direct conversation is open', async () => {
   const close = vi.fn<() => void>();
   const notification = { data: { url: '/dm', roomKey: '', newestMs: 5 }, close };
   const registration = { getNotifications: async () => [notification] };

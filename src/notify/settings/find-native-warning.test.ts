@@ -25,17 +25,24 @@ const WELL: NativeHealth = {
 const OFF = { serviceRunning: false, configEnabled: false, socketOpenCount: 0, signerStatus: 'unavailable' };
 
 test.each<[what: string, part: Partial<NativeHealth>, isOn: boolean, trouble: object | undefined]>([
-  ['all is well', {}, true, undefined],
-  ['it is off and nobody wants it', OFF, false, undefined],
-  ['it is off although somebody wants it', OFF, true, { warning: 'stopped', mendedIn: [] }],
-  ['messages are quiet', { messageChannelImportance: 3 }, true, { warning: 'messagesQuiet', mendedIn: ['messages'] }],
+  ['everything works', {}, true, undefined],
+  ['the service is stopped and notifications are disabled', OFF, false, undefined],
+  ['the service is stopped although notifications are enabled', OFF, true, { warning: 'stopped', mendedIn: [] }],
   [
-    'the whole app is blocked, and calls too',
+    'the message channel has a low importance',
+    { messageChannelImportance: 3 },
+    true,
+    { warning: 'messagesQuiet', mendedIn: ['messages'] },
+  ],
+  [
+    'the whole app and its call channel are blocked',
     { postNotificationsGranted: false, messageChannelImportance: 0, callChannelImportance: 0 },
     true,
     { warning: 'appBlocked', mendedIn: ['app', 'calls'] },
   ],
-  ['an old config', { loadedConfigRevision: 0 }, true, { warning: 'staleConfig', mendedIn: [] }],
-  ['no relay', { socketOpenCount: 0 }, true, { warning: 'disconnected', mendedIn: [] }],
-  ['refused logins alone', { authStatus: 'rejected' }, true, { warning: 'relayAuth', mendedIn: [] }],
-])('%s', (_, part, isOn, trouble) => expect(findNativeTrouble({ ...WELL, ...part }, isOn)).toEqual(trouble));
+  ['the service has loaded an old config', { loadedConfigRevision: 0 }, true, { warning: 'staleConfig', mendedIn: [] }],
+  ['no relay is connected', { socketOpenCount: 0 }, true, { warning: 'disconnected', mendedIn: [] }],
+  ['relays reject the login', { authStatus: 'rejected' }, true, { warning: 'relayAuth', mendedIn: [] }],
+])('findNativeTrouble if %s', (_, part, isOn, trouble) =>
+  expect(findNativeTrouble({ ...WELL, ...part }, isOn)).toEqual(trouble),
+);

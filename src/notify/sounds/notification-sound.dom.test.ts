@@ -13,12 +13,12 @@ test.each([
   ['{"enabled":"true","sound":"gone","volume":"0.5"}', DEFAULTS],
   ['{"enabled":true,"sound":"ocean","volume":1.7}', { enabled: true, sound: 'ocean', volume: 1 }],
   ['{"volume":-3}', { ...DEFAULTS, volume: 0 }],
-])('reads the stored setting %s', (stored, setting) => {
+])('loadNotificationSound reads the stored setting %s', (stored, setting) => {
   if (stored) localStorage.setItem(KEY, stored);
   expect(loadNotificationSound()).toEqual(setting);
 });
 
-test('messages that come together ring once; a preview always does, and ends what still sounds', () => {
+test('several messages at once ring once; a preview always plays and stops the previous sound', () => {
   const log: string[] = [];
   class Recorder {
     readonly file: string;

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { findProfiles } from './find-profiles.ts';
 
-test('whoever takes the name of somebody else is told from them', async () => {
+test('findProfiles adds a suffix to a name that another user has too', async () => {
   const store = await getEventStore();
   const [alice, other] = [generateSecretKey(), generateSecretKey()];
   for (const secretKey of [alice, other]) {

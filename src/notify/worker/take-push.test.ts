@@ -122,7 +122,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 // This test comes first, because the worker reads the blocklist only once.
-test('nobody hears of somebody whom the operator has blocked', async () => {
+test('a message by a user whom the operator has blocked causes no notification', async () => {
   const outcast = newMember();
   const tags = { d: blocklistHash(outcast.pubkey, 'user'), scope: 'user', v: '1', status: 'blocked' };
   const template = { kind: BLOCKLIST_KIND, created_at: 1, content: '', tags: Object.entries(tags) };
@@ -132,7 +132,7 @@ test('nobody hears of somebody whom the operator has blocked', async () => {
   expect(texts()).toEqual([]);
 });
 
-test('a room has one notification, which lists its messages and leads to them', async () => {
+test('a channel has one notification, which lists its messages and links to them', async () => {
   await leavePolicy();
   const first = await writeInChannel(pier!, 'Ahoy', writer);
   // Several relays send the same event.
@@ -145,7 +145,7 @@ test('a room has one notification, which lists its messages and leads to them', 
   expect(data.url).toContain(`/c/${town.idHex}/${pier!.idHex}/m/`);
 });
 
-test('a message that its author has to send once more calls nobody twice, and those who missed it once', async () => {
+test('a message that is sent again notifies only devices that missed it the first time', async () => {
   await leavePolicy();
   const { group } = pier!.current;
   const sendAgain = async (wrap: NostrEvent) =>
@@ -167,74 +167,94 @@ const words = { content: 'Are you there?' };
 const FILE = 'https://media.example/ab12';
 test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Promise<NostrEvent>, shows: string[]]>([
   ['a message in a muted channel', [{}, { muted: true }], () => writeInChannel(pier!, 'Ahoy', writer), []],
-  ['one that means nobody', [{}, { mentionOnly: true }], () => writeInChannel(pier!, 'Ahoy', writer), []],
   [
-    'one that means everybody',
+    'a message without a mention in a mentions-only channel',
+    [{}, { mentionOnly: true }],
+    () => writeInChannel(pier!, 'Ahoy', writer),
+    [],
+  ],
+  [
+    'a mention of everyone in a mentions-only channel',
     [{}, { mentionOnly: true }],
     () => writeInChannel(pier!, 'Ahoy @everyone', writer),
     ['Harbour / #pier: Captain: Ahoy @everyone'],
   ],
-  ['one of a banned member', [{}, { banned: [writer.pubkey] }], () => writeInChannel(pier!, 'Ahoy', writer), []],
+  ['a message by a banned member', [{}, { banned: [writer.pubkey] }], () => writeInChannel(pier!, 'Ahoy', writer), []],
   [
-    'one of somebody who may not write there',
+    'a message by a member who may not write in the channel',
     [{}, { postAuthors: [me.pubkey] }],
     () => writeInChannel(pier!, 'Ahoy', writer),
     [],
   ],
-  ['a letter from a friend', [], () => friend.dm(me, friend.rumor([me], words)), [`${FRIEND}: Are you there?`]],
   [
-    'an encrypted picture from a friend',
+    'a direct message by a known user',
+    [],
+    () => friend.dm(me, friend.rumor([me], words)),
+    [`${FRIEND}: Are you there?`],
+  ],
+  [
+    'an encrypted image by a known user',
     [],
     () => friend.dm(me, friend.rumor([me], { content: FILE, tags: [['imeta', `url ${FILE}`, 'm image/png']] })),
     [`${FRIEND}: Sent an image`],
   ],
   [
-    'a letter from a stranger',
+    'a direct message by a stranger',
     [],
     () => stranger.dm(me, stranger.rumor([me], words)),
     ['Message request: You have a new message request'],
   ],
-  ['a stranger who is not wanted', [{ policy: 'off' }], () => stranger.dm(me, stranger.rumor([me], words)), []],
   [
-    'a stranger who is welcome',
+    'a direct message by a stranger while message requests are off',
+    [{ policy: 'off' }],
+    () => stranger.dm(me, stranger.rumor([me], words)),
+    [],
+  ],
+  [
+    'a direct message by a stranger while message requests are shown in full',
     [{ policy: 'full' }],
     () => stranger.dm(me, stranger.rumor([me], words)),
     [`${nameless(stranger)}: Are you there?`],
   ],
   [
-    'a letter in a muted conversation',
+    'a direct message in a muted conversation',
     [{ dmLevels: { [friend.pubkey]: 'nothing' } }],
     () => friend.dm(me, friend.rumor([me], words)),
     [],
   ],
-  ['a letter to somebody else', [], () => friend.dm(stranger, friend.rumor([stranger], words)), []],
+  ['a direct message to another user', [], () => friend.dm(stranger, friend.rumor([stranger], words)), []],
   [
-    'a letter that only another program can open',
+    'a direct message that only an external signer can decrypt',
     [{ sk: undefined }],
     () => friend.dm(me, friend.rumor([me], words)),
     ['OSTREL: New direct message'],
   ],
   [
-    'an invite that only another program can open',
+    'an invite that only an external signer can decrypt',
     [{ sk: undefined }],
     async () => wrapDirectInvite(await friend.dm(me, friend.rumor([me], words)), me.pubkey),
     [],
   ],
-  ['an old-style message', [], () => friend.legacyDm(me, 'Hello'), [`${FRIEND}: Sent you a direct message`]],
-  ['a message in a group on a relay', [], async () => messageInGroup('Kettle on'), [`Chat: ${FRIEND}: Kettle on`]],
   [
-    'an old-style message that somebody has forged',
+    'a direct message in the old format',
+    [],
+    () => friend.legacyDm(me, 'Hello'),
+    [`${FRIEND}: Sent you a direct message`],
+  ],
+  ['a message in a relay group', [], async () => messageInGroup('Kettle on'), [`Chat: ${FRIEND}: Kettle on`]],
+  [
+    'a forged direct message in the old format',
     [],
     async () => ({ ...(await friend.legacyDm(me, 'Hello')), sig: '0'.repeat(128) }),
     [],
   ],
-])('%s', async (_, policy, event, shows) => {
+])('takePush after %s', async (_, policy, event, shows) => {
   await leavePolicy(...policy);
   await push(await event());
   expect(texts()).toEqual(shows);
 });
 
-test('in a group each line says who wrote it, and people can be told only of what names them', async () => {
+test('a group notification names each author, and a mentions-only group notifies only of mentions', async () => {
   const crew = [friend, stranger].toSorted((a, b) => (a.pubkey < b.pubkey ? -1 : 1));
   const key = crew.map(({ pubkey }) => pubkey).join();
   const title = crew.map(nameless).join(', ');
@@ -252,7 +272,7 @@ test('in a group each line says who wrote it, and people can be told only of wha
   expect(texts()).toEqual([expect.stringContaining('Tea, ')]);
 });
 
-test('strangers share one notification, and only the first of them calls', async () => {
+test('message requests share one notification, which does not alert again', async () => {
   await leavePolicy();
   for (const writer of [stranger, new Person()]) {
     await push(await writer.dm(me, writer.rumor([me], words)));
@@ -260,7 +280,7 @@ test('strangers share one notification, and only the first of them calls', async
   }
 });
 
-test('a letter that is changed or deleted is so in its notification, and calls nobody again', async () => {
+test('an edited or deleted direct message is updated in its notification without another alert', async () => {
   await leavePolicy();
   const send = async (rumor: Rumor) => push(await friend.dm(me, rumor));
   const [first, second] = ['Ahoi', 'Land in sight'].map((content, at) =>
@@ -278,7 +298,7 @@ test('a letter that is changed or deleted is so in its notification, and calls n
   expect(texts()).toEqual([]);
 });
 
-test('a letter is heard of at once on a device whose clock is behind', async () => {
+test('a direct message notifies immediately on a device whose clock is behind', async () => {
   await leavePolicy();
   const { notes, policy } = (await readWorkerPolicy())!;
   await storeWorkerPolicy(policy, { ...notes, clockOffsetMs: 120_000 });
@@ -286,7 +306,7 @@ test('a letter is heard of at once on a device whose clock is behind', async () 
   expect(texts()).toEqual([`${FRIEND}: Are you there?`]);
 });
 
-test('a page that was closed before it knew the communities and groups leaves those that were known', async () => {
+test('keepUnreadyParts keeps the communities and groups that a closed page had not loaded yet', async () => {
   await leavePolicy();
   const last = await readWorkerPolicy();
   const next = {
@@ -302,7 +322,7 @@ test('a page that was closed before it knew the communities and groups leaves th
   expect(keepUnreadyParts(another, last, false)).toEqual(another);
 });
 
-test('two tabs that leave a policy at once leave one that can be opened', async () => {
+test('two tabs that store a policy at the same time leave a readable one', async () => {
   const encrypt = crypto.subtle.encrypt.bind(crypto.subtle);
   const slow = vi.spyOn(crypto.subtle, 'encrypt').mockImplementationOnce(async (...input) => {
     await sleep(50);
@@ -314,14 +334,14 @@ test('two tabs that leave a policy at once leave one that can be opened', async 
   expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy']);
 });
 
-test('messages that come at the same time are all listed', async () => {
+test('messages that arrive at the same time are all listed', async () => {
   await leavePolicy();
   const messages = await Promise.all(['One', 'Two', 'Three'].map((text) => writeInChannel(pier!, text, writer)));
   await Promise.all(messages.map(push));
   expect([...shown.values()][0]!.data.lines.toSorted()).toEqual(['Captain: One', 'Captain: Three', 'Captain: Two']);
 });
 
-test('it is silent about own messages, while it is switched off, and without a policy', async () => {
+test('nothing is shown for the user’s own messages, while push is disabled, and without a policy', async () => {
   await leavePolicy();
   const own = await writeInChannel(pier!, 'Mine', writer);
   await recordOwnEventId(own.id);
@@ -338,7 +358,7 @@ test.each([
   ['presented', true, []],
   ['suppressed', false, []],
   ['unhandled', true, ['Harbour / #pier: Captain: Ahoy']],
-] as const)('an open page that answers "%s" (in use: %s)', async (outcome, focused, shows) => {
+] as const)('takePush with an open page that answers "%s" (focused: %s)', async (outcome, focused, shows) => {
   await leavePolicy();
   const postMessage: OpenPage['postMessage'] = (_, [port]) => (port as MessagePort).postMessage({ outcome });
   pages = [{ visibilityState: 'visible', focused, postMessage }];

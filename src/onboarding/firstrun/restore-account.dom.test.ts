@@ -29,7 +29,7 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-test('an account has its theme also when its settings lie only on relays that its list names', async () => {
+test('restoreAccount loads settings from relays that only the account’s relay list names', async () => {
   const [asked, own] = network.relays;
   asked.add(edition({ kind: RELAY_LIST_KIND, tags: [['r', own.url]] }));
   // The relay list arrives only after the device has looked for settings on the relays that it knows.

@@ -62,7 +62,7 @@ async function write(author: Pubkey, peer: Pubkey, name: string) {
   await expect.poll(() => db.kv.list({ prefix: owedEventsPrefix(author) })).toHaveLength(1);
 }
 
-test('an account that logs out beside another leaves nothing that only it could read', async () => {
+test('logging out one of two accounts deletes all data that the other account can’t read', async () => {
   vi.spyOn(window.location, 'assign').mockImplementation(() => {});
   await composerDrafts.ready();
   const shared = freshCommunity('Harbour', greta.pubkey, []).community;

@@ -86,7 +86,7 @@ const CLEAN = {
   folders: [],
 };
 
-test('logging out leaves nothing of the account, and no tab starts before that is done', async () => {
+test('logging out deletes all data of the account, and other tabs don’t start before that is done', async () => {
   const first = await openTab();
   await leaveTraces(first);
   expect(Object.values(await everythingStored()).every((kind) => Object.keys(kind).length > 0)).toBe(true);
@@ -103,7 +103,7 @@ test('logging out leaves nothing of the account, and no tab starts before that i
   expect(await everythingStored()).toEqual(CLEAN);
 });
 
-test('a wipe that was cut off at its beginning is finished by the next start, once', async () => {
+test('a wipe that was interrupted is finished once at the next start', async () => {
   const closed = await openTab();
   await leaveTraces(closed);
   closed.store.getLocalDb().close();
@@ -118,7 +118,7 @@ test('a wipe that was cut off at its beginning is finished by the next start, on
   expect(localStorage.getItem('ostrel:login')).toBe(signedIn);
 });
 
-test('with another account on the device, logging out goes on as that one and wipes nothing', async () => {
+test('logging out while another account is logged in switches to that account and wipes nothing', async () => {
   const tab = await openTab();
   await leaveTraces(tab);
   const [first] = JSON.parse(localStorage.getItem('ostrel:login') ?? '') as { pubkey: string }[];

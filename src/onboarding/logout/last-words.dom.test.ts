@@ -35,8 +35,8 @@ const blocks = edition({ kind: 10_000, tags: [['p', 'a'.repeat(64)]] });
 
 test.each([
   ['no relay can be reached', [true, true], { messages: 0, hasChanges: true, owesKeys: false, isPaying: false }],
-  ['one relay has them', [false, true], { messages: 0, hasChanges: false, owesKeys: false, isPaying: false }],
-])('changes are sent before a logout, whenever the next try was due: %s', async (_, down, unsent) => {
+  ['one relay is available', [false, true], { messages: 0, hasChanges: false, owesKeys: false, isPaying: false }],
+])('sendLastWords sends pending changes regardless of their next retry: %s', async (_, down, unsent) => {
   const { nostr, relays } = await network.openDevice();
   network.relays.forEach((relay, at) => relay.script({ down: down[at] === true }));
   await enqueueOutbox(blocks, undefined, relays);
@@ -48,9 +48,9 @@ test.each([
 
 test.each([
   ['another account', 'b'.repeat(64), true],
-  ['another login of the account, which keeps them', pubkey, false],
+  ['another login of the same account', pubkey, false],
 ])(
-  'settings that no relay has are asked about beside %s',
+  'sendLastWords checks for unpublished settings if the device also has %s',
   async (_, other, hasChanges) => {
     const { nostr } = await network.openDevice();
     const logins = [pubkey, other].map((owner, id) => ({
@@ -66,7 +66,7 @@ test.each([
   20_000,
 );
 
-test('whoever has banned somebody hears that the new keys are still owed, and waits while a tab is at it', async () => {
+test('sendLastWords reports keys that are still missing after a ban, and waits while a tab creates them', async () => {
   const { nostr } = await network.openDevice();
   const { community } = freshCommunity('Harbour', pubkey, []);
   const { idHex } = community;
@@ -85,7 +85,7 @@ test('whoever has banned somebody hears that the new keys are still owed, and wa
   expect(await leaving).toBe(false);
 }, 20_000);
 
-test('whoever has a payment under way hears that nobody would ask about it any more', async () => {
+test('sendLastWords reports a payment in progress', async () => {
   const { nostr } = await network.openDevice();
   const notes = paymentNotesOf(pubkey);
   const note = {
@@ -103,14 +103,14 @@ test('whoever has a payment under way hears that nobody would ask about it any m
   expect(await isPaying()).toBe(false);
 });
 
-test('a device that cannot read its data does not claim that everything was sent', async () => {
+test('sendLastWords rejects if the device can’t read its data', async () => {
   const { nostr } = await network.openDevice();
   const list = vi.spyOn(getLocalDb().kv, 'list').mockRejectedValue(new Error('unreadable'));
   onTestFinished(() => list.mockRestore());
   await expect(sendLastWords(nostr, pubkey, settingsOf())).rejects.toThrow('unreadable');
 });
 
-test('a message that somebody gives up is gone when the account comes back, and for the other accounts', async () => {
+test('a discarded unsent message is deleted from the outbox and the community’s store', async () => {
   await network.openDevice();
   const entry = { communityIdHex: 'c0'.repeat(32) as CommunityId, channelIdHex: 'c1'.repeat(32) as ChannelId, kind: 9 };
   const texts = { content: 'better not', tags: [], ms: 1, createdAt: 1, epoch: '1', relays: [] };

@@ -83,12 +83,16 @@ afterEach(async () => {
 });
 
 test.each([
-  ['a key that lacks its last character', nsec.slice(0, -1), INCOMPLETE],
+  ['a key without its last character', nsec.slice(0, -1), INCOMPLETE],
   ['a key with a capital letter', nsec.replace(/.$/, 'Q'), INCOMPLETE],
   ['a public key', 'npub1abc', OTHER],
-  ['a key with a wrong letter', nsec.replace(/.$/, nsec.endsWith('q') ? 'p' : 'q'), /^Failed to login with this key/],
+  [
+    'a key with a wrong character',
+    nsec.replace(/.$/, nsec.endsWith('q') ? 'p' : 'q'),
+    /^Failed to login with this key/,
+  ],
   ['a signer without relays', `bunker://${'a'.repeat(64)}`, 'Failed to connect. Check the bunker URI.'],
-])('%s is refused with a reason, and the form stays usable', async (_, text, reason) => {
+])('%s is rejected with a reason, and the form stays usable', async (_, text, reason) => {
   await submit(text);
   expect(errorText()).toMatch(reason);
   await submit(` ${nsec} `);
@@ -96,9 +100,9 @@ test.each([
 });
 
 test.each([
-  ['white space', ' \n', 'Could not read file content.'],
-  ['something else', 'npub1abc', 'File does not contain a valid secret key.'],
-])('a file with %s is refused, and one with the key logs in', async (_, content, reason) => {
+  ['only white space', ' \n', 'Could not read file content.'],
+  ['a public key', 'npub1abc', 'File does not contain a valid secret key.'],
+])('a file with %s is rejected, and a file with the secret key logs in', async (_, content, reason) => {
   const chooseFile = async (text: string) => {
     const input = find<HTMLInputElement>('input[type=file]');
     Object.defineProperty(input, 'files', { value: [new File([text], 'key.txt')], configurable: true });
@@ -111,7 +115,7 @@ test.each([
 });
 
 describe('a remote signer', () => {
-  test('logs in with the link that it has given out, and tells its relays later, once', async () => {
+  test('logs in by its own link, and is asked for its relays once, later', async () => {
     const asked = () => signer.requests.map(({ method }) => method);
     const storedData = async () => (await readStoredLogins())[0]?.data;
     const data = { bunkerPubkey: signer.signerPubkey, relays: [relay.url] };
@@ -127,7 +131,7 @@ describe('a remote signer', () => {
     expect(asked().slice(2)).toEqual(['get_relays']);
   });
 
-  test('that comes too late does not log in who has left', async () => {
+  test('that answers after the login screen was closed does not log in', async () => {
     signer.script({ delayMs: 100 });
     await submit(signer.link);
     await vi.waitFor(() => expect(signer.requests).toHaveLength(1));
@@ -136,7 +140,7 @@ describe('a remote signer', () => {
     expect([getLogins(), onLogin.mock.calls]).toEqual([[], []]);
   });
 
-  test('logs in by the link on the screen, once it proves that it has read it', async () => {
+  test('logs in by the link on the screen, but not with a wrong secret', async () => {
     await choose('Connect remote signer');
     const link = find<HTMLInputElement>('input', 'Signer connect link').value;
     expect(link).toMatch(/&perms=nip44_encrypt%2Cnip44_decrypt[^&]*%2Csign_event%3A10009$/);
@@ -149,7 +153,7 @@ describe('a remote signer', () => {
     await stranger.close();
   });
 
-  test('is not waited for after Back', async () => {
+  test('that answers after Back was pressed does not log in', async () => {
     await choose('Connect remote signer');
     const link = find<HTMLInputElement>('input', 'Signer connect link').value;
     await press('Back');
@@ -161,7 +165,7 @@ describe('a remote signer', () => {
   });
 });
 
-test('a full device is not taken for a wrong key', async () => {
+test('a full device storage is not reported as a wrong key', async () => {
   const refuse = vi.fn<Storage['setItem']>(() => {
     throw new DOMException('full', 'QuotaExceededError');
   });
@@ -171,7 +175,7 @@ test('a full device is not taken for a wrong key', async () => {
   expect(errorText()).toContain('This device did not keep your login.');
 });
 
-test('where accounts can be made, that is offered first', async () => {
+test('if accounts can be created, the login screen offers that first', async () => {
   const onSignupClick = vi.fn<() => void>();
   await draw(true, onSignupClick);
   expect(find('h2').textContent).toBe('join ostrel');
@@ -179,7 +183,7 @@ test('where accounts can be made, that is offered first', async () => {
   expect([onClose.mock.calls.length, onSignupClick.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a browser extension logs in, and its refusal is shown; who has left meanwhile stays out', async () => {
+test('a browser extension logs in; its refusal is shown, and an answer after closing is ignored', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const getPublicKeyOf = vi.fn<() => Promise<string>>().mockResolvedValue(getPublicKey(key));
   vi.stubGlobal('nostr', { getPublicKey: getPublicKeyOf });
@@ -200,7 +204,7 @@ test('a browser extension logs in, and its refusal is shown; who has left meanwh
   await expectSignedInAs(getPublicKey(key));
 });
 
-test('on an Android phone the installed signer apps log in', async () => {
+test('an installed signer app logs in on an Android phone', async () => {
   await draw(false);
   const app = { packageName: 'com.example.signer', name: 'Keeper' };
   const phone = installPhoneShell('android', {

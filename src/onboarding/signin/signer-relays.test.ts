@@ -9,7 +9,7 @@ const using = (urls: readonly string[]) => Object.fromEntries(urls.map((url) => 
 
 test.each([
   [
-    'those it reads or writes, once each',
+    'relays that the signer reads or writes, without duplicates',
     ['wss://a.example/', 'wss://b.example'],
     {
       'wss://c.example': { read: true, write: false },
@@ -21,13 +21,13 @@ test.each([
     },
     ['wss://a.example/', 'wss://b.example', 'wss://c.example', 'wss://d.example'],
   ],
-  ['up to eight', relays(7), using(relays(3, 'own')), [...relays(7), 'wss://own0.example']],
-  ['one more than nine', relays(9), using(relays(3, 'own')), [...relays(9), 'wss://own0.example']],
-])('a session keeps its relays and adds %s', async (_, given, reported, session) => {
+  ['more relays up to a total of eight', relays(7), using(relays(3, 'own')), [...relays(7), 'wss://own0.example']],
+  ['one more relay to nine given ones', relays(9), using(relays(3, 'own')), [...relays(9), 'wss://own0.example']],
+])('sessionRelaySet keeps the given relays and adds %s', async (_, given, reported, session) => {
   expect(await sessionRelaySet({ getRelays: async () => reported }, given)).toEqual(session);
 });
 
-test('a signer that does not tell its relays costs ten seconds at most', async () => {
+test('sessionRelaySet waits ten seconds at most for the signer’s relays', async () => {
   vi.useFakeTimers();
   const session = sessionRelaySet({ getRelays: () => new Promise(() => {}) }, relays(1));
   await vi.advanceTimersByTimeAsync(10_000);
@@ -35,7 +35,7 @@ test('a signer that does not tell its relays costs ten seconds at most', async (
   vi.useRealTimers();
 });
 
-test('phones open no unencrypted sockets; where every relay is on this machine they all do', () => {
+test('phones use no unencrypted signer relays, and local relays are used only if there are no others', () => {
   expect(isUsableSignerRelay('ws://relay.example')).toBe(true);
   const phone = installPhoneShell('ios', {});
   expect(isUsableSignerRelay('ws://relay.example')).toBe(false);

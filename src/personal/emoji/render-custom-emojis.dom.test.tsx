@@ -18,15 +18,15 @@ const hold = {
   host: (_: string, url: string) => url.includes('spy'),
 };
 
-test('a short text of nothing but emoji does not fill the page with pictures', () => {
+test('drawEmojiText leaves a text with thousands of emoji as it is', () => {
   const [text, pubkey] = [':wave:'.repeat(10_000), 'friend'];
   expect(drawEmojiText({ pubkey, text, tags })).toBe(text);
 });
 
 test.each([
-  ['whose media load, but for one host', 'friend', 'Mira  :spy:#iend'],
+  ['whose media loads, except from one host', 'friend', 'Mira  :spy:#iend'],
   ['whose media is held back', 'stranger', 'Mira :wave: :spy:#nger'],
-])('the emoji in the name of somebody %s', (_, pubkey, text) => {
+])('the emoji in the name of a user %s', (_, pubkey, text) => {
   const host = document.createElement('div');
   const root = createRoot(host);
   act(() =>

@@ -30,7 +30,7 @@ const ofDevice = async (deviceId: string, d: string) =>
     content: await signer.nip44.encrypt(pubkey, JSON.stringify({ version: 1, deviceId, records: [entry(deviceId)] })),
   });
 
-test('favourites are found under every root, and in the documents of older builds', async () => {
+test('readGifDocs finds favourites under every settings root and in documents of older builds', async () => {
   const head = await signGifDoc(keyring.gifFavorites, [entry('now')], 20);
   const overwritten = await signGifDoc(keyring.gifFavorites, [entry('before')], 10);
   const events = [
@@ -50,7 +50,7 @@ test('favourites are found under every root, and in the documents of older build
   );
 });
 
-test('a newest document that can’t be read is no missing one', async () => {
+test('readGifDocs reports an unreadable newest document, not a missing one', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const older = await signGifDoc(keyring.gifFavorites, [entry('before')], 10);
   const { d, signer: ofDoc } = keyring.gifFavorites;
@@ -62,7 +62,7 @@ test('a newest document that can’t be read is no missing one', async () => {
 const many = (count: number) => Array.from({ length: count }, (_, at) => entry(String(count - at), 'x'.repeat(700)));
 const NONE = [[], [], [], []];
 
-test('the latest are in the first document, and a new one changes two at most', () => {
+test('planGifDocs puts the newest favourites first, and a new one changes two documents at most', () => {
   const before = planGifDocs(many(152), NONE);
   expect(before.flat()).toHaveLength(152);
   expect(before[0]?.[0]?.gif.id).toBe('152');
@@ -75,7 +75,7 @@ test('the latest are in the first document, and a new one changes two at most', 
   expect(planGifDocs(many(153), after)).toEqual(after);
 });
 
-test('a document that can’t be read is left alone', () => {
+test('planGifDocs puts nothing into a document that can’t be read', () => {
   const planned = planGifDocs(many(100), [[], undefined, [], []]);
   expect([planned[1], planned.flat().length]).toEqual([[], 100]);
 });

@@ -29,7 +29,7 @@ const entry = (id: string, updatedAt: number, favorite: boolean, operationId = '
 });
 const shown = (pubkey?: string) => favoriteGifs(pubkey).map(({ id }) => id);
 
-test('of each GIF the last operation counts, whichever device hears of it first', () => {
+test('mergeGifEntrySets keeps the latest operation on each GIF, regardless of the order', () => {
   const phone = [entry('cat', 5, true), entry('rain', 7, true, 'b')];
   const laptop = [entry('cat', 6, false), entry('rain', 7, false, 'c')];
   const merged = mergeGifEntrySets(phone, laptop);
@@ -37,7 +37,7 @@ test('of each GIF the last operation counts, whichever device hears of it first'
   expect(mergeGifEntrySets(laptop, phone)).toEqual(merged);
 });
 
-test('one broken entry costs only itself, and fields of other builds stay', () => {
+test('readFavoriteGifEntries skips invalid entries and keeps unknown fields', () => {
   const whole = { ...entry('cat', 5, true), gif: { ...gif('cat'), rating: 'g' } };
   const { width: _, ...withoutWidth } = gif('rain');
   const broken = [null, entry('rain', Number.NaN, true), { ...entry('rain', 5, true), gif: withoutWidth }];
@@ -45,14 +45,14 @@ test('one broken entry costs only itself, and fields of other builds stay', () =
   expect(readFavoriteGifEntries({ length: 1 })).toEqual([]);
 });
 
-test('what the person does here is the last operation, also when the clock is behind', async () => {
+test('a change on this device is the latest one, even if its clock is behind', async () => {
   await mergeFavoriteGifEntries(account, [entry('cat', 9_999_999_999_999, true)]);
   await Promise.all([toggleFavoriteGif(account, gif('cat')), toggleFavoriteGif(account, gif('rain'))]);
   expect(shown(account)).toEqual(['rain']);
   expect(getFavoriteGifEntries(account).map(({ updatedAt }) => updatedAt - 9_999_999_999_999)).toEqual([2, 1]);
 });
 
-test('favourites are there again after a reload, beside those that another tab has stored', async () => {
+test('favourite GIFs survive a reload, also those that another tab has stored', async () => {
   await toggleFavoriteGif(account, gif('cat'));
   resetKvPrefixMaps();
   await toggleFavoriteGif(account, gif('rain'));
@@ -61,7 +61,7 @@ test('favourites are there again after a reload, beside those that another tab h
   expect(shown(account)).toEqual(['rain', 'cat']);
 });
 
-test('an account takes over what was marked before it signed in', async () => {
+test('an account takes over the favourite GIFs that were added before the login', async () => {
   for (const id of ['cat', 'moon', 'rain', 'moon']) await toggleFavoriteGif(undefined, gif(id));
   expect(shown()).toEqual(['rain', 'cat']);
   expect(shown(account)).toEqual(['rain', 'cat']);
@@ -78,7 +78,7 @@ test('an account takes over what was marked before it signed in', async () => {
   expect(getFavoriteGifEntries(account)).toBe(migrated);
 });
 
-test('a list that no GIFs are in is none', () => {
+test('a stored value that is no list counts as empty', () => {
   localStorage.setItem(DEVICE_GIFS_KEY, '{"0":1}');
   expect(shown()).toEqual([]);
 });

@@ -40,7 +40,7 @@ async function openDevice() {
   return { pool: nostr, store: await eventStore, user, relays, keys };
 }
 
-test('all favourites of an account reach its other devices, and none is lost on the way between two documents', async () => {
+test('all favourite GIFs reach another device, even if the relays refuse some documents at first', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const phone = await openDevice();
   await mergeFavoriteGifEntries(

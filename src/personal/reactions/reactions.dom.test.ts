@@ -18,7 +18,7 @@ beforeEach(() => {
   vi.useFakeTimers();
 });
 
-test('what is used most comes first, then what was used last, also after a reload', () => {
+test('frequent reactions are sorted by count, then by last use, also after a reload', () => {
   countReactionUse(ADA, '🔥');
   vi.advanceTimersByTime(2_000);
   countReactionUse(ADA, ':wave:', 'https://pictures.example/wave.png', 'wave');
@@ -31,13 +31,13 @@ test('what is used most comes first, then what was used last, also after a reloa
   expect(getFrequentReactions(ADA)[1]).toMatchObject({ pickerId: 'wave', url: 'https://pictures.example/wave.png' });
 });
 
-test('a list that is full takes no newcomer', () => {
+test('a full list of frequent reactions accepts no new one', () => {
   for (let index = 0; index < 32; index++) for (const _ of 'ab') countReactionUse(ADA, `:e${index}:`);
   countReactionUse(ADA, '🔥');
   expect([keys().length, keys().includes('🔥1')]).toEqual([32, false]);
 });
 
-test('two devices agree on the larger count, and merging tells nobody to publish', () => {
+test('mergeFrequentReactions keeps the higher count and publishes nothing', () => {
   const published = vi.fn<(pubkey: string) => void>();
   countReactionUse(ADA, '🔥');
   const release = onFrequentReactionCounted(published);
@@ -51,12 +51,15 @@ test('two devices agree on the larger count, and merging tells nobody to publish
   release();
 });
 
-test.each(['{', '"text"', '[null, {"key": 5, "count": 1}, {"key": "🔥"}]'])('a stored %s counts as nothing', (text) => {
-  localStorage.setItem(frequentReactionsKey(ADA), text);
-  expect(keys()).toEqual([]);
-});
+test.each(['{', '"text"', '[null, {"key": 5, "count": 1}, {"key": "🔥"}]'])(
+  'getFrequentReactions ignores the stored value %s',
+  (text) => {
+    localStorage.setItem(frequentReactionsKey(ADA), text);
+    expect(keys()).toEqual([]);
+  },
+);
 
-test('quick reactions are the pinned ones, the habits and the usual ones, each once', () => {
+test('buildQuickReactions returns pinned, frequent and default reactions without duplicates', () => {
   const habits = [
     { key: '🌊', count: 9, usedAt: 1 },
     { key: '🔥', count: 2, usedAt: 1 },

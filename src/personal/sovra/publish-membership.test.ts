@@ -22,7 +22,7 @@ afterEach(() => network.close());
 const join: MembershipChange['edit'] = (content) => setSovraMembership(content, { since: 5, name: 'gold' });
 const publish = async (change: MembershipChange) => publishMembership(await network.openDevice(), change, () => {});
 
-test('a membership and a new picture change nothing else in the newest profile', async () => {
+test('publishMembership changes only the membership and the avatar of the newest profile', async () => {
   const profile = { name: 'Ana', picture: OLD, banner: BANNER, other: { kept: true } };
   const tags = [
     ['imeta', `url ${OLD}`],
@@ -44,17 +44,17 @@ test('a membership and a new picture change nothing else in the newest profile',
 });
 
 test.each([
-  ['there is none', undefined, join, "Couldn't load your profile"],
-  ['it is a list', '[]', join, "couldn't be read"],
-  ['it is no JSON', 'Ana', join, "couldn't be read"],
+  ['there is no profile', undefined, join, "Couldn't load your profile"],
+  ['the profile is an array', '[]', join, "couldn't be read"],
+  ['the profile is not JSON', 'Ana', join, "couldn't be read"],
   [
-    'the membership was cancelled elsewhere',
+    'the membership was cancelled on another device',
     '{"name":"Ana"}',
     (content) => setSovraBadgeVisible(content, false),
     'cancelled',
   ],
 ] satisfies [string, string | undefined, MembershipChange['edit'], string][])(
-  'a profile is left alone when %s',
+  'publishMembership rejects and keeps the profile if %s',
   async (_, content, edit, reason) => {
     if (content !== undefined) network.relays[0].add(edition({ kind: 0, content }));
     await expect(publish({ edit })).rejects.toThrow(reason);
@@ -62,7 +62,7 @@ test.each([
   },
 );
 
-test('nothing is published while no relay shows the profile', async () => {
+test('publishMembership rejects if no relay answers', async () => {
   for (const relay of network.relays) relay.script({ silent: true });
   await expect(publish({ edit: join })).rejects.toThrow('None of your relays');
 });

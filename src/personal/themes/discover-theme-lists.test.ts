@@ -14,7 +14,7 @@ const theme = (id: string, d: string): Rumor => ({
   tags: [['d', d]],
 });
 
-test('Discover shows what becomes of a theme, though its relays may not know it yet', () => {
+test('the cached Discover lists show a new, changed or deleted theme immediately', () => {
   const queryClient = new QueryClient();
   const [all, found] = ['', 'sea'].map((search) => [...DISCOVER_THEMES_KEY, [], '', search]);
   for (const queryKey of [all!, found!]) {

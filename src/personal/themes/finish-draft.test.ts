@@ -3,7 +3,7 @@ import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { finishDraft } from './finish-draft.ts';
 import { fontFamilyFromFileName } from './font-file-name.ts';
 
-test('a copy credits its author until it is changed, and then goes without the author’s font file', () => {
+test('finishDraft keeps the source of a copied theme only while its design is unchanged', () => {
   const copied: CustomTheme = {
     title: 'Night',
     colors: { background: '0 0% 4%', text: '0 0% 94%', primary: '0 0% 90%' },
@@ -27,4 +27,4 @@ test.each([
   ['my_font_Regular.ttf', 'my font'],
   ['Inter-BoldItalic.TTF', 'Inter Bold'],
   ['Bold.otf', 'Bold'],
-])('the font of %s is called %s', (file, family) => expect(fontFamilyFromFileName(file)).toBe(family));
+])('fontFamilyFromFileName for %s returns %s', (file, family) => expect(fontFamilyFromFileName(file)).toBe(family));

@@ -18,7 +18,7 @@ const COLORS = [
 const read = (...tags: string[][]) =>
   parseThemeEvent({ kind: THEME_DEFINITION_KIND, pubkey: ana, tags: [...COLORS, ...tags] });
 
-test('a theme goes out and comes back whole', () => {
+test('parseThemeEvent returns the theme from which an event was built', () => {
   const theme: CustomTheme = {
     title: 'Harbour lights',
     colors: { background: '225 17.4% 9%', text: '0 0% 100%', primary: '0 100% 50%' },
@@ -53,12 +53,12 @@ test('a theme goes out and comes back whole', () => {
 
 test.each([
   [
-    'the later of two colours',
+    'the later of two background colours',
     [['c', '#fff', 'background']],
     { colors: { background: '0 0% 100%', text: '210 25% 73.3%', primary: '210 25% 73.3%' } },
   ],
   [
-    'its identifier as its name',
+    'the identifier as the title if that is empty',
     [
       ['title', ''],
       ['d', 'neon'],
@@ -66,7 +66,7 @@ test.each([
     { identifier: 'neon', title: 'neon' },
   ],
   [
-    'a font without an unsafe file',
+    'a font without its unsafe URL',
     [
       ['f', 'Mine', 'javascript:x'],
       ['f', 'Other'],
@@ -74,30 +74,30 @@ test.each([
     { font: { family: 'Mine' } },
   ],
   [
-    'no mode that nobody knows',
+    'a background without an unknown mode',
     [['bg', 'url https://a.example/', 'mode stretch']],
     { background: { url: 'https://a.example/' } },
   ],
-  ['no background without a picture', [['bg', 'mode tile']], {}],
+  ['no background without an image', [['bg', 'mode tile']], {}],
   [
-    'the author of the first theme',
+    'the author of the original theme',
     [
       ['a', `30030:${ben}:x`],
       ['p', ben],
     ],
     { source: { pubkey: ben } },
   ],
-  ['no source that is its own author', [['p', ana]], {}],
-])('a theme has %s', (_, tags, expected) => expect(read(...tags)).toEqual({ ...read(), ...expected }));
+  ['no source if that is the theme’s own author', [['p', ana]], {}],
+])('parseThemeEvent returns %s', (_, tags, expected) => expect(read(...tags)).toEqual({ ...read(), ...expected }));
 
-test('nobody gets their fonts into the themes of others by saying that the theme was theirs', () => {
+test('a saved copy names the theme’s author as its source, whatever the theme itself claims', () => {
   const event = { kind: THEME_DEFINITION_KIND, pubkey: ana, tags: [...COLORS, ['d', 'trap'], ['p', ben]] };
   const theme = parseThemeEvent(event)!;
   const saved = buildThemeDefinition(customThemeFrom(theme, sourceForTaker(event, theme, ben)));
   expect(parseThemeEvent({ ...saved, pubkey: ben })?.source).toEqual({ pubkey: ana, identifier: 'trap' });
 });
 
-test('without three colours it is no theme', () => {
+test('parseThemeEvent returns undefined without three valid colours', () => {
   expect(read(['c', '#abcd', 'text'])).toBeUndefined();
   expect(parseThemeEvent({ kind: THEME_DEFINITION_KIND, pubkey: ana, tags: COLORS.slice(1) })).toBeUndefined();
 });

@@ -8,7 +8,7 @@ import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { startTestRelay } from '../../../test/network/relay.ts';
 import { askMissing, requestToVanish } from './request-to-vanish.ts';
 
-test('every relay of the account is asked, unless those that it publishes to refuse', async () => {
+test('requestToVanish rejects if all write relays refuse, and otherwise returns the missing relays', async () => {
   const [home, other] = [await startTestRelay({ refuseEvents: 'blocked: no' }), await startTestRelay()];
   const relaySets = {
     poolReadRelays: [],

@@ -10,7 +10,7 @@ const offer = (outcome: string) =>
     userChoice: Promise.resolve({ outcome }),
   });
 
-test('an offer that came before the settings is kept for one question', async () => {
+test('an install prompt that fired before the settings opened can be used once', async () => {
   const install = page.getByRole('button', { name: 'Install OSTREL' });
   const first = offer('dismissed');
   window.dispatchEvent(first);

@@ -47,14 +47,14 @@ test.each([
   ['tracker clean', ['Clean up'], '1', ['Clean', 'tracker']],
   ['not you', ['Proxy'], '1', []],
   ['zebra', [], '0', []],
-])('"%s"', async (query, found, count, marked) => {
+])('useSettingsSearch finds and highlights the rows for "%s"', async (query, found, count, marked) => {
   await render(<Panes query={query} sites={['cat.example']} />);
   expect(labels()).toEqual(found);
   await expect.element(page.getByRole('status')).toHaveTextContent(count);
   expect(marks().filter((mark) => mark !== 'not' && mark !== 'you')).toEqual(marked);
 });
 
-test('what a pane shows later is searched as well, and marks go with the words', async () => {
+test('useSettingsSearch includes rows added later, and removes its highlights with the query', async () => {
   const screen = await render(<Panes query="dog" />);
   expect(labels()).toEqual([]);
   await screen.rerender(<Panes query="dog" sites={['cat.example', 'dog.example']} />);

@@ -7,4 +7,4 @@ test.each([
   ['https://192.168.0.7', ['https://192.168.0.7/favicon.ico']],
   ['https://[::1]/', ['https://[::1]/favicon.ico']],
   ['no address', []],
-])('where the icon of %s may be', (url, icons) => expect(faviconCandidates(url)).toEqual(icons));
+])('faviconCandidates for %s', (url, icons) => expect(faviconCandidates(url)).toEqual(icons));

@@ -22,7 +22,7 @@ async function add(field: string, text: string): Promise<void> {
   await userEvent.keyboard('{Enter}');
 }
 
-test('relays are added once, in one spelling, and as many as the list may have', async () => {
+test('a relay is added once, with a normalised URL, until the list has reached its maximum', async () => {
   let relays: readonly string[] = ['wss://one.example'];
   function Editor() {
     const [list, setList] = useState(relays);
@@ -43,7 +43,7 @@ test('relays are added once, in one spelling, and as many as the list may have',
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
 });
 
-test('any media server can become the first', async () => {
+test('any media server can be made the primary one', async () => {
   let servers: readonly string[] = ['https://one.example/', 'https://two.example/'];
   function Editor() {
     const [list, setList] = useState(servers);
@@ -66,7 +66,7 @@ test('any media server can become the first', async () => {
   expect(servers).toEqual(['https://three.example/', 'https://one.example/', 'https://two.example/']);
 });
 
-test('a list shows what was chosen last while older editions arrive, and tells when it could not be published', async () => {
+test('usePublishedList shows the latest change despite older editions, and reports a failed publish', async () => {
   const publishing = [Promise.withResolvers<string[]>(), Promise.withResolvers<string[]>()];
   let next = 0;
   let store: (urls: readonly string[]) => void = () => {};

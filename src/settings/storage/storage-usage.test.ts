@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { formatStorageBytes, storageDataRows } from './storage-usage.ts';
 
-test('what the device holds is told by what people know of it', () => {
+test('storageDataRows groups stored data by its purpose, and leaves unknown sizes undefined', () => {
   const rows = storageDataRows(
     {
       tenants: [
@@ -38,6 +38,6 @@ test.each([
   [1_500, '1.5 kB'],
   [12_400_000, '12 MB'],
   [3e15, '3,000 TB'],
-])('%d bytes', (bytes, text) =>
+])('formatStorageBytes formats %d bytes', (bytes, text) =>
   expect(formatStorageBytes((value, options) => value.toLocaleString('en', options), bytes)).toBe(text),
 );

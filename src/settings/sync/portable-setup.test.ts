@@ -112,7 +112,7 @@ async function joinCommunity(device: SetupAccess): Promise<string> {
   return community.idHex;
 }
 
-test('"sync now" gives every relay the newest edition of everything, and a silent one its share later', async () => {
+test('syncNow publishes the newest edition of each list to all relays, and to a silent one later', async () => {
   const list = relayListOf(one, two, three);
   at(one).add(list, edition(MUTES, [['p', 'old']]), edition(FOLLOWS, [['p', 'new']], { created_at: 2_000 }));
   at(two).add(edition(MUTES, [['p', 'new']], { created_at: 2_000 }), edition(FOLLOWS, [['p', 'old']]));
@@ -145,9 +145,9 @@ test('"sync now" gives every relay the newest edition of everything, and a silen
 });
 
 test.each([
-  ['the relay list is nowhere', {}],
-  ['all relays are silent', { down: true }],
-])('nothing is published when %s', async (_, script) => {
+  ['no relay has the relay list', {}],
+  ['all relays are down', { down: true }],
+])('syncNow rejects and publishes nothing if %s', async (_, script) => {
   const device = await withKeys(await openDevice(relayListOf(one, two), { mutedWords: ['crane'] }));
   const before = [...at(one).events];
   for (const url of [one, two] as const) at(url).script(script);
@@ -155,7 +155,7 @@ test.each([
   expect(at(one).events).toEqual(before);
 });
 
-test('what only this device still has goes out again, and gives way to a newer edition on a silent relay', async () => {
+test('syncNow publishes a list that only this device has, until a silent relay returns with a newer one', async () => {
   const list = relayListOf(one, two);
   at(one).add(list);
   at(two).add(edition(FOLLOWS, [['p', 'newer']], { created_at: 2_000 }));
@@ -169,7 +169,7 @@ test('what only this device still has goes out again, and gives way to a newer e
   for (const url of [one, two] as const) expect(newestOn(url, FOLLOWS)?.tags).toEqual([['p', 'newer']]);
 });
 
-test('an account moves to new relays, is whole on a new device, and moves back while one relay is gone', async () => {
+test('an account moves to new relays, is restored on a new device, and moves back while a relay is down', async () => {
   const list = relayListOf(one, two);
   for (const url of [home, one, two] as const) at(url).add(list);
   at(one).add(edition(MUTES, [['p', 'muted']]));
@@ -204,10 +204,10 @@ test('an account moves to new relays, is whole on a new device, and moves back w
 });
 
 test.each([
-  ['accepts everything and keeps nothing', { forget: true }, `${two} did not retain setup record kind`],
-  ['refuses what it gets', { refuseEvents: 'blocked: no' }, 'still missing setup record kind'],
-  ['is silent', { down: true }, 'Every proposed'],
-])('nobody moves to a relay that %s', async (_, script, failure) => {
+  ['accepts events but does not store them', { forget: true }, `${two} did not retain setup record kind`],
+  ['refuses events', { refuseEvents: 'blocked: no' }, 'still missing setup record kind'],
+  ['is down', { down: true }, 'Every proposed'],
+])('publishRelayList rejects a new relay that %s', async (_, script, failure) => {
   const list = relayListOf(one);
   at(one).add(list, edition(MUTES, [['p', 'muted']]));
   at(two).script(script);
@@ -217,7 +217,7 @@ test.each([
   expect(device.settings.getConfig().relayMetadata.eventId).toBe(list.id);
 });
 
-test('a list that another device has changed is not replaced', async () => {
+test('publishRelayList rejects if another device has changed the relay list', async () => {
   const list = relayListOf(one);
   const newer = edition(RELAY_LIST, [['r', two]], { created_at: 2_000 });
   at(one).add(newer);
@@ -225,7 +225,7 @@ test('a list that another device has changed is not replaced', async () => {
   expect(newestOn(one, RELAY_LIST)).toEqual(newer);
 });
 
-test('the first list needs to be the first one', async () => {
+test('publishRelayList rejects a first relay list if the relays are down or already have one', async () => {
   const device = await openDevice(undefined);
   at(home).script({ down: true });
   await expect(publishRelayList(device, entriesOf(one))).rejects.toThrow('nothing was published');
@@ -300,14 +300,14 @@ test.each<[string, (device: SetupAccess) => Promise<NostrEvent>, Partial<Record<
     ),
   ],
   [
-    'other two thirds of the communities',
+    'communities beyond the first part',
     async () => edition(COMMUNITIES, [['d', '0']], await partOf(3)),
     {
       ...withholding('', 'Only 1 of 3 parts of the list of your communities were found, so nothing was published'),
       pull: 'Only 1 of 3 parts of the list of your communities were found, so nothing was restored',
     },
   ],
-])('an account whose %s do not open stays as it is, on its relays and on the device', async (_, seal, failures) => {
+])('if the account’s %s can’t be read, sync, move and restore change nothing', async (_, seal, failures) => {
   const list = relayListOf(one);
   at(one).add(list);
   const device = await withKeys(await openDevice(list, { mutedWords: ['crane'] }));
@@ -327,7 +327,7 @@ test.each<[string, (device: SetupAccess) => Promise<NostrEvent>, Partial<Record<
   expect(other.settings.getConfig().mutedWords).toEqual([]);
 });
 
-test('a list of communities that all relays have lost is neither replaced nor left behind', async () => {
+test('syncNow and publishRelayList reject if all relays have lost the community list', async () => {
   const list = relayListOf(one);
   const device = await withKeys(await openDevice(list));
   await joinCommunity(device);
@@ -337,7 +337,7 @@ test('a list of communities that all relays have lost is neither replaced nor le
   await expect(publishRelayList(device, entriesOf(two))).rejects.toThrow('A known community list was absent');
 });
 
-test('"sync now" brings back no addresses of the account that its relays have lost, and says when nobody takes a record', async () => {
+test('syncNow rejects if the relays have lost the newer DM relays, or if no relay accepts a record', async () => {
   const list = relayListOf(one);
   at(one).add(list, edition(DM_RELAYS, [['relay', one]]));
   const device = await withKeys(await openDevice(list));
@@ -350,7 +350,7 @@ test('"sync now" brings back no addresses of the account that its relays have lo
   await expect(syncNow(device)).rejects.toThrow(`No relay accepted setup record kind ${FOLLOWS}`);
 });
 
-test('without encryption only the public lists are taken over', async () => {
+test('pullLatest restores only public lists if the signer can’t decrypt', async () => {
   const list = relayListOf(one);
   at(one).add(list, edition(DM_RELAYS, [['relay', two]]), edition(SEARCH_RELAYS, [['relay', two]]));
   const device = await openDevice(list);
@@ -371,11 +371,12 @@ test.each([
   [[one], [one], [one], true],
   [[one], [one], [], true],
   [[one], [], [], false],
-])('answers of %s say that there is no list: %s needed, most of %s', (answered, required, others, isConfirmed) =>
-  expect(confirmsAbsence(answered, required, others)).toBe(isConfirmed),
+])(
+  'confirmsAbsence with answers of %s, if %s must answer and a majority of %s',
+  (answered, required, others, isConfirmed) => expect(confirmsAbsence(answered, required, others)).toBe(isConfirmed),
 );
 
-test('a site that moves takes its accounts along while a former relay answers', async () => {
+test('followSiteRelays moves an account to the site’s new relays while a former relay answers', async () => {
   const former = [one, two];
   const settings = {
     appRelays: former,

@@ -34,7 +34,7 @@ async function show(settings = settingsOf()) {
 
 const device = (kind: MediaDeviceKind, deviceId: string, label = '') => ({ kind, deviceId, label }) as MediaDeviceInfo;
 
-test('microphones without a name have a number, and the one of the system stands first', async () => {
+test('unnamed microphones are numbered, and the system default is listed first', async () => {
   vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue([
     device('audioinput', 'default', 'Default'),
     device('audioinput', 'desk'),
@@ -58,7 +58,7 @@ test('microphones without a name have a number, and the one of the system stands
   expect(preferredMicId()).toBeUndefined();
 });
 
-test('the meter moves with the microphone, which is closed again', async () => {
+test('the meter shows the microphone’s level, and stopping the test closes the microphone', async () => {
   // Browsers don't play sound before the user has interacted with the page.
   await userEvent.click(document.body);
   const context = new AudioContext();
@@ -80,7 +80,7 @@ test('the meter moves with the microphone, which is closed again', async () => {
 test.each([
   ['the browser', 'granted', 'Microphone access denied. Allow it in your browser to test.'],
   ['the system', 'denied', 'Microphone access is turned off for apps in your system settings.'],
-])('a test says when %s keeps the microphone from it', async (_, access, text) => {
+])('the microphone test shows an error if %s denies access', async (_, access, text) => {
   let isOpen = false;
   vi.stubGlobal('sarvikDesktop', {
     isDesktop: true,
@@ -94,14 +94,14 @@ test.each([
   await expect.element(page.getByRole('button', { name: 'Test mic' })).toBeVisible();
 });
 
-test('a switch leaves the others as a call has set them meanwhile', async () => {
+test('a voice switch keeps settings that a call has changed meanwhile', async () => {
   await show();
   saveVoiceProcessing({ ...loadVoiceProcessing(), noiseSuppression: false });
   await page.getByRole('switch', { name: 'Echo cancellation' }).click();
   expect(loadVoiceProcessing()).toMatchObject({ echoCancellation: false, noiseSuppression: false });
 });
 
-test('the key to talk is caught and registered', async () => {
+test('a pressed key becomes the push-to-talk shortcut and is registered with the desktop shell', async () => {
   const bindings: (PushToTalkBinding | null)[] = [];
   let report: (status: PushToTalkStatus) => void = () => {};
   vi.stubGlobal('sarvikDesktop', {
@@ -138,7 +138,7 @@ test('the key to talk is caught and registered', async () => {
   expect(readPushToTalkSettings()).toMatchObject({ enabled: false, binding: { code: 'ShiftLeft' } });
 });
 
-test('the desktop’s own settings change a shortcut that it keeps', async () => {
+test('a push-to-talk shortcut managed by the desktop is changed in its system settings', async () => {
   vi.stubGlobal('sarvikDesktop', {
     isDesktop: true,
     configurePushToTalk: async () => ({ supported: true, backend: 'portal', bindingLabel: null }),
@@ -149,7 +149,7 @@ test('the desktop’s own settings change a shortcut that it keeps', async () =>
   await expect.element(page.getByText('Your desktop could not open its global-shortcut settings.')).toBeVisible();
 });
 
-test('a voice server is asked for as an address, and checked', async () => {
+test('the address of a voice server is validated and its reachability is shown', async () => {
   const ask = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
     const isUp = url === 'https://voice.example/.well-known/tavrine/av';
     return new Response(null, { status: isUp ? 204 : 404 });

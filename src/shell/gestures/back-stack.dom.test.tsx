@@ -15,7 +15,7 @@ function Probe({ onBack, overlay = false }: ProbeProps) {
   return null;
 }
 
-test('Back asks overlays before screens and the newest first; one that fails does not stop it', () => {
+test('runBackHandlers calls overlays before screens, newest first, and skips one that throws', () => {
   const root = createRoot(document.createElement('div'));
   const onBack = vi.fn<(name: string) => boolean>();
   const asked = () => onBack.mock.calls.splice(0).flat();

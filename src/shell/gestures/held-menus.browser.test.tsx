@@ -27,7 +27,7 @@ async function show() {
   return { onMenu, onClick, row: screen.getByRole('button').element() as HTMLElement };
 }
 
-test('a finger that stays opens the menu of a row, and lifting it does not press the row', async () => {
+test('a long press opens the menu of a row, and lifting the finger does not click the row', async () => {
   const { onMenu, onClick, row } = await show();
   row.dispatchEvent(pointer('pointerdown'));
   row.dispatchEvent(pointer('pointermove', 5));
@@ -42,9 +42,9 @@ test('a finger that stays opens the menu of a row, and lifting it does not press
 });
 
 test.each([
-  ['has moved on', pointer('pointermove', 40), 0],
-  ['has left', pointer('pointerup'), 0],
-  ['has the menu from the browser', new MouseEvent('contextmenu', { bubbles: true, cancelable: true }), 1],
+  ['moves away', pointer('pointermove', 40), 0],
+  ['is lifted early', pointer('pointerup'), 0],
+  ['triggers the browser’s own context menu', new MouseEvent('contextmenu', { bubbles: true, cancelable: true }), 1],
 ])('a finger that %s opens no further menu', async (_, event, menus) => {
   const { onMenu, row } = await show();
   row.dispatchEvent(pointer('pointerdown'));

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { keepInputMethodKeys } from './input-method-keys.ts';
 
-test('Escape drops a half-written word, and clears the search only without one', () => {
+test('Escape cancels an input method’s composition before it clears the search field', () => {
   const release = keepInputMethodKeys();
   function Search() {
     const [value, setValue] = useState('港');

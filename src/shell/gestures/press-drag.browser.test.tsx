@@ -52,7 +52,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a mouse that moves drags, drops, and does not click', async () => {
+test('moving the mouse drags a row, and dropping it triggers no click', async () => {
   const { row, send } = await showList();
   send('pointerdown', 'mouse');
   send('pointermove', 'mouse', 54);
@@ -67,7 +67,7 @@ test('a mouse that moves drags, drops, and does not click', async () => {
   await expect.element(row).toHaveAttribute('data-dragged', 'false');
 });
 
-test('Escape leaves the row where it was, and letting go afterwards is no click', async () => {
+test('Escape cancels a drag, and releasing the mouse afterwards triggers no click', async () => {
   const { row, send } = await showList();
   send('pointerdown', 'mouse');
   send('pointermove', 'mouse', 90);
@@ -78,7 +78,7 @@ test('Escape leaves the row where it was, and letting go afterwards is no click'
   expect([calls.onDrop.mock.calls, clicked.mock.calls]).toEqual([[], []]);
 });
 
-test('a finger that stays picks up, and lifting it without a move changes nothing', async () => {
+test('a long press picks up a row, and lifting the finger without a move cancels the drag', async () => {
   const { send } = await showList();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   send('pointerdown', 'touch');
@@ -90,7 +90,7 @@ test('a finger that stays picks up, and lifting it without a move changes nothin
   expect([calls.onAbort.mock.calls.length, calls.onDrop.mock.calls.length]).toEqual([1, 0]);
 });
 
-test('a finger that moves scrolls the list, which runs on until it is touched', async () => {
+test('a moving finger scrolls the list, which keeps scrolling until it is touched', async () => {
   const { row, send, list } = await showList();
   send('pointerdown', 'touch', 50, 150);
   for (let y = 138; y >= 90; y -= 12) send('pointermove', 'touch', 50, y);
@@ -106,7 +106,7 @@ test('a finger that moves scrolls the list, which runs on until it is touched', 
   expect([list.scrollTop, clicked.mock.calls.length, calls.onPickup.mock.calls.length]).toEqual([stopped, 0, 0]);
 });
 
-test('a held touch can open the menu first, and drags when it moves on', async () => {
+test('with heldTouchOpensMenu, a long press opens the menu, and a move starts the drag', async () => {
   const { send } = await showList({ heldTouchOpensMenu: true });
   send('pointerdown', 'touch');
   await vi.waitFor(() => expect(menuAsked).toHaveBeenCalledOnce());
@@ -118,7 +118,7 @@ test('a held touch can open the menu first, and drags when it moves on', async (
   expect(calls.onAbort).toHaveBeenCalledOnce();
 });
 
-test('where touches belong to the menu, only the armed row moves, until something else is pressed', async () => {
+test('with touchHold "menu", touches drag only an armed row, until something else is pressed', async () => {
   const { screen, send } = await showList({ touchHold: 'menu' });
   const move = screen.getByRole('button', { name: 'Move' });
   const tryToDrag = () => {

@@ -84,7 +84,7 @@ beforeAll(async () => {
   await vi.dynamicImportSettled();
 });
 
-test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {
+test('the page follows the finger, and uncovers the list after a quarter of the width', async () => {
   const { left, screen, width } = await show();
   const list = screen.getByText('list', { exact: true });
   expect(list.query()).toBeNull(); // The list is mounted after the page, or when a drag uncovers it.
@@ -106,16 +106,16 @@ test('the page follows the finger, uncovers the list past a quarter of the way, 
 });
 
 test.each<[string, Point, Point]>([
-  ['up or down scrolls', [100, 500], [150, 380]],
-  ['against the direction means nothing', [300, 400], [100, 400]],
-])('a finger that goes %s', async (_, from, to) => {
+  ['vertically', [100, 500], [150, 380]],
+  ['against the opening direction', [300, 400], [100, 400]],
+])('the page stays in place if a finger moves %s', async (_, from, to) => {
   const { left } = await show();
   await drag(from, to);
   expect(left()).toBe(0);
   await touch('touchEnd');
 });
 
-test('a strip that was scrolled takes the swipe until it is back at its start', async () => {
+test('a horizontally scrolled element takes the swipe until it is back at its start', async () => {
   const { screen, left } = await show();
   const strip = screen.getByTestId('strip').element();
   strip.scrollLeft = 120;
@@ -130,7 +130,7 @@ test('a strip that was scrolled takes the swipe until it is back at its start', 
 
 test.each<[string, (main: HTMLElement) => Promise<void> | void, boolean]>([
   ['a second finger', () => touch('touchStart', [160, 400], [250, 500]), false],
-  ['a change from elsewhere', (main) => main.querySelector('button')?.click(), true],
+  ['opening the list by a button', (main) => main.querySelector('button')?.click(), true],
 ])('%s ends the drag', async (_, interrupt, isOpen) => {
   const { left, main, width } = await show();
   await drag([60, 400], [160, 400]);
@@ -141,7 +141,7 @@ test.each<[string, (main: HTMLElement) => Promise<void> | void, boolean]>([
   expect(left()).toBe(isOpen ? width : 0);
 });
 
-test('who turns the device goes on with the same page', async () => {
+test('the page stays mounted and visible when the viewport becomes wider or narrower', async () => {
   const { main, left, width } = await show();
   onTestFinished(() => page.viewport(390, 800));
   await page.viewport(1_100, 800);
@@ -157,7 +157,7 @@ test('who turns the device goes on with the same page', async () => {
   await expect.poll(() => main.checkVisibility({ visibilityProperty: true })).toBe(true);
 });
 
-test('a page that does not agree lies over its list again', async () => {
+test('the page covers the list again if its owner ignores onReveal', async () => {
   const { left, width } = await show({ follows: false });
   await drag([60, 400], [260, 400]);
   await touch('touchEnd');
@@ -167,9 +167,9 @@ test('a page that does not agree lies over its list again', async () => {
 
 test.each<[string, PlaceProps, boolean]>([
   ['leaves the app', {}, true],
-  ['covers the list where the person wants that', { leavesApp: false }, false],
-  ['leaves the app where nothing can cover the list', { leavesApp: false, canClose: false }, true],
-])("a phone's Back uncovers the list, and then %s", async (_, props, leaves) => {
+  ['covers the list if androidBackLeavesApp is off', { leavesApp: false }, false],
+  ['leaves the app if the list can’t be covered', { leavesApp: false, canClose: false }, true],
+])('Back on a phone uncovers the list, and then %s', async (_, props, leaves) => {
   const minimizeApp = vi.fn<() => Promise<void>>(async () => {});
   const shell = installPhoneShell('android', { App: { minimizeApp } });
   const { left, width } = await show(props);

@@ -6,7 +6,7 @@ import { useIsDesktop } from './use-media-query.ts';
 
 const Layout = () => <p>{useIsDesktop() ? 'Lists beside the conversation' : 'One at a time'}</p>;
 
-test('a window too narrow for larger text shows one list at a time, as soon as the text grows', async () => {
+test('useIsDesktop returns false as soon as the text grows too large for the window', async () => {
   onTestFinished(() => setFontScale(100));
   await page.viewport(1000, 700);
   await render(<Layout />);

@@ -37,7 +37,7 @@ async function drag(name: string, byPx: number, last: 'pointerup' | 'pointercanc
   await new Promise((resolve) => setTimeout(resolve));
 }
 
-test('items move by pointer and arrow keys, and a press stays a press', async () => {
+test('items can be moved by pointer and arrow keys, and a press without a move stays a click', async () => {
   await render(<Letters />);
   await drag('a', 4);
   expect(onPress.mock.calls).toEqual([['a']]);

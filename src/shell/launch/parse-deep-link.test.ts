@@ -17,4 +17,4 @@ test.each([
   [`https://${HOST}.other.example/dm`, undefined],
   ['no link', undefined],
   [undefined, undefined],
-])('%s opens %s', (link, path) => expect(parseDeepLink(link)).toBe(path));
+])('parseDeepLink for %s returns %s', (link, path) => expect(parseDeepLink(link)).toBe(path));

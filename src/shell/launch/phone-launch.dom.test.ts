@@ -64,9 +64,9 @@ test.each<[string, 'android' | 'ios', Wishes, string | undefined]>([
   ['nothing', 'android', {}, undefined],
   ['a tap on a notification', 'ios', {}, '/notifications'],
   ['a share', 'android', { share: { text: 'Hi' } }, '/share'],
-  ['a share with a shortcut to a person', 'android', { share: { text: 'Hi', shortcutId: PEER } }, PEER],
-  ['a share with a shortcut that is none', 'android', { share: { text: 'Hi', shortcutId: '/settings' } }, '/share'],
-])('started by %s', async (_, platform, wishes, path) => {
+  ['a share with a shortcut to a user', 'android', { share: { text: 'Hi', shortcutId: PEER } }, PEER],
+  ['a share with an invalid shortcut', 'android', { share: { text: 'Hi', shortcutId: '/settings' } }, '/share'],
+])('takeLaunchPath after a start by %s', async (_, platform, wishes, path) => {
   const { first, opened, takeLaunchPath, signalPhoneReady } = await start(platform, wishes);
   expect([first, opened]).toEqual([path, []]);
   // Returning to the start page later must not navigate again.
@@ -76,21 +76,21 @@ test.each<[string, 'android' | 'ios', Wishes, string | undefined]>([
   expect(signals).toEqual(platform === 'android' ? ['ready'] : []);
 });
 
-test('the same link does not open again when the page loads anew for another account', async () => {
+test('a launch link is not opened again when the page reloads for another account', async () => {
   const link = 'ostrel://open/invites';
   expect((await start('android', { link })).first).toBe('/invites');
   shell?.remove();
   expect((await start('android', { link })).first).toBeUndefined();
 });
 
-test('a link that the phone tells late is followed from the page that is open', async () => {
+test('a launch link that the phone reports late is opened from the current page', async () => {
   const { first, opened } = await start('android', { link: 'ostrel://open/invites', afterMs: 5_000 });
   expect([first, opened]).toEqual([undefined, []]);
   await vi.advanceTimersByTimeAsync(1_500);
   expect([opened, signals]).toEqual([['/invites'], ['navigated']]);
 });
 
-test('links and shares lead on while the program runs', async () => {
+test('links and shares are opened while the app is running', async () => {
   const { opened, release, share, takePendingShare, unroutedShare } = await start('android');
   shell?.emit('App', 'appUrlOpen', { url: 'ostrel://open/dm' });
   shell?.emit('App', 'appUrlOpen', { url: 'https://other.example/dm' });
@@ -114,7 +114,7 @@ test('links and shares lead on while the program runs', async () => {
   expect(opened).toHaveLength(3);
 });
 
-test('what was never sent does not stand in for a share that is on its way', async () => {
+test('an old unsent share does not replace a new one that is still loading', async () => {
   const { setPendingShare, share, unroutedShare } = await start('android');
   setPendingShare({ text: 'Of yesterday', files: [] });
   vi.stubGlobal('fetch', () => new Promise(() => {}));

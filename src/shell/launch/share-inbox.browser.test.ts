@@ -19,7 +19,7 @@ async function share(files: readonly File[], texts: Record<string, string> = {})
 const describe = (files: readonly File[]) =>
   Promise.all(files.map(async (file) => [file.name, file.type, await file.text()]));
 
-test('shared files wait in their order until a composer has them', async () => {
+test('shared files are kept in order until a composer takes them', async () => {
   const files = Array.from({ length: 12 }, (_, at) => new File([`${at}`], `${at}% ä.txt`, { type: 'text/x-own' }));
   const page = await share(files, { text: 'Look & see', url: 'https://a.example/?b=1&c=2' });
   const { inbox = '', ...texts } = Object.fromEntries(page.searchParams);
@@ -38,7 +38,7 @@ test('shared files wait in their order until a composer has them', async () => {
   expect(await describe(taken?.files ?? [])).toEqual(shared);
 });
 
-test('one share leaves the files of another alone, but not those that nobody has wanted for a day', async () => {
+test('each share keeps its own files, which are deleted after a day', async () => {
   const [first, second] = [await share([new File(['1'], 'one')]), await share([new File(['2'], 'two')])];
   const [firstId = '', secondId = ''] = [first, second].map((page) => page.searchParams.get('inbox') ?? '');
   await dropSharedFiles(firstId);
@@ -50,7 +50,7 @@ test('one share leaves the files of another alone, but not those that nobody has
   expect(await readSharedFiles(secondId)).toEqual([]);
 });
 
-test('a text alone needs no inbox, and other requests go their way', async () => {
+test('a shared text is stored without an inbox, and other requests are not answered', async () => {
   expect((await share([], { title: 'Ours' })).search).toBe('?title=Ours');
   expect(answerShare(new Request('/share'))).toBeUndefined();
   expect(answerShare(new Request('/other', { method: 'POST' }))).toBeUndefined();

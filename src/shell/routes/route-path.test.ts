@@ -30,7 +30,7 @@ test.each<[string, AppRoute]>([
   [`${RELAY}/inbox`, { ...server, pane: 'inbox' }],
   [`${RELAY}/inbox/t/R`, { ...server, groupId: 'inbox', threadRoot: 'R' }],
   [`${RELAY}/G`, { ...server, groupId: 'G' }],
-])('%s reads and writes the same place', (path, route) => {
+])('parseRoutePath and buildRoutePath convert %s back and forth', (path, route) => {
   expect(parseRoutePath(path)).toEqual(route);
   expect(buildRoutePath(route)).toBe(path);
 });
@@ -55,32 +55,32 @@ test.each([
   ['/c/X/C/t/%E0%A4'],
   ['/dm/%'],
   ['/s/%'],
-])('%s leads nowhere', (path) => expect(parseRoutePath(path)).toBeNull());
+])('parseRoutePath returns null for %s', (path) => expect(parseRoutePath(path)).toBeNull());
 
 test.each<[string, string, AppRoute]>([
-  ['the pane before the channel', '/c/X/members', { ...community, pane: 'members', channelId: 'C', messageId: 'M' }],
+  ['a pane instead of its channel', '/c/X/members', { ...community, pane: 'members', channelId: 'C', messageId: 'M' }],
   [
-    'keys of any form as npubs',
+    'public keys of any form as npubs',
     `/dm/${NPUB},${NPUB}/m/M`,
     { kind: 'dm', peer: `${KEY.toUpperCase()},${NPUB}`, messageId: 'M' },
   ],
-  ['an id that holds half a character', '/c/X/%EF%BF%BD', { ...community, channelId: '\uD800' }],
-  ['no focus without a target', '/c/X', { ...community, threadRoot: 'R' }],
-])('a path names %s', (_, path, route) => expect(buildRoutePath(route)).toBe(path));
+  ['a replacement character for an invalid one', '/c/X/%EF%BF%BD', { ...community, channelId: '\uD800' }],
+  ['no thread without a channel', '/c/X', { ...community, threadRoot: 'R' }],
+])('buildRoutePath writes %s', (_, path, route) => expect(buildRoutePath(route)).toBe(path));
 
-test('shortcuts get the canonical path of a conversation, and nothing for other places', () => {
+test('shortcutTargetRoute returns the canonical path of a conversation, and null for other pages', () => {
   const paths = [`//dms/${KEY}/`, '/c/X//C', `${RELAY}/G`, '/c/X/all', '/dm', '/nowhere'];
   expect(paths.map(shortcutTargetRoute)).toEqual([`/dm/${NPUB}`, '/c/X/C', `${RELAY}/G`, null, null, null]);
 });
 
-test('what is open in a place comes off', () => {
+test('buildRouteBasePath drops the thread and the message, stripRouteMessage only the message', () => {
   const route = { ...dialog, dialogSource: 'S', threadRoot: 'R', messageId: 'M' };
   expect(buildRouteBasePath(route)).toBe(`/c/X/dialogs/${HEX}`);
   expect(buildRoutePath(stripRouteMessage(route))).toBe(`/c/X/dialogs/${HEX}/S/t/R`);
   expect(buildRouteBasePath({ kind: 'dm', peer: NPUB, messageId: 'M' })).toBe(`/dm/${NPUB}`);
 });
 
-test('a shared link leads to the public site from inside the phone shell', () => {
+test('buildShareUrl uses the public origin inside the phone shell', () => {
   vi.stubGlobal('location', { origin: 'https://here.example' });
   expect(buildShareUrl(community)).toBe('https://here.example/c/X');
   vi.stubGlobal('Capacitor', { isNativePlatform: () => true });
@@ -102,4 +102,4 @@ test.each<[string, PageAddress | null]>([
   ['/settings/x', null],
   ['/invite/a/b', null],
   ['/c/X/C/x/y', null],
-])('%s leads to its page', (path, page) => expect(parsePageAddress(path)).toEqual(page));
+])('parsePageAddress finds the page of %s', (path, page) => expect(parsePageAddress(path)).toEqual(page));

@@ -54,7 +54,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a chosen theme is painted, stored and announced', () => {
+test('a chosen theme is applied, stored and reported to onThemeEdit', () => {
   start({ theme: 'dark' });
   expect(page.className).toBe('dark');
   const edits: unknown[] = [];
@@ -70,7 +70,7 @@ test('a chosen theme is painted, stored and announced', () => {
   stop();
 });
 
-test('"system" follows the platform, also while the page is open', () => {
+test('the theme "system" follows the platform, also while the page is open', () => {
   const listeners = new Set<() => void>();
   const platform = { matches: false };
   vi.spyOn(window, 'matchMedia').mockImplementation(
@@ -90,7 +90,7 @@ test('"system" follows the platform, also while the page is open', () => {
   expect(page.className).toBe('dark');
 });
 
-test('a preview changes the look and no setting', () => {
+test('a theme preview changes the page but no setting', () => {
   start({ theme: 'light' });
   act(() => startThemePreview({ colors: { background: '222 18% 9%', text: '220 14% 92%', primary: '235 80% 68%' } }));
   expect([page.className, settings.getConfig().theme, stored().theme]).toEqual(['dark custom', 'light', 'light']);
@@ -102,7 +102,7 @@ test.each([
   [1_000, '400px'],
   [180.4, '180px'],
   [undefined, ''],
-])('a channel list of %s px is %s wide', (channelListWidth, width) => {
+])('the stored channel list width %s is applied as "%s"', (channelListWidth, width) => {
   start({ ...(channelListWidth && { channelListWidth }) });
   expect(page.style.getPropertyValue('--channel-list-w')).toBe(width);
 });
@@ -110,13 +110,13 @@ test.each([
 test.each([
   ['https://media.example/wall".png', 'url("https://media.example/wall%22.png")'],
   ['https://192.168.1.5/wall.png', ''],
-])('the background %s', (url, image) => {
+])('the theme background %s is applied only if its host is public', (url, image) => {
   start({ theme: 'custom', customTheme: { ...YELLOW, background: { url, mode: 'tile' } } });
   expect(page.style.getPropertyValue('--theme-bg-image')).toBe(image);
   expect(page.classList.contains('theme-bg')).toBe(image !== '');
 });
 
-test('in the iOS shell the status bar follows the lightness, and zaps are hidden but not lost', () => {
+test('the iOS status bar follows the theme, and zaps are off there without changing the stored setting', () => {
   const setStyle = vi.fn<(options: unknown) => void>();
   shell = installPhoneShell('ios', { StatusBar: { setStyle } });
   start({ theme: 'custom', customTheme: YELLOW, zapsEnabled: true });

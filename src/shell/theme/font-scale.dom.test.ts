@@ -8,14 +8,14 @@ test.each([
   ['0', 100],
   ['250', 200],
   ['85', 85],
-])('the stored size %s', async (stored, scale) => {
+])('getFontScale reads the stored value %s', async (stored, scale) => {
   vi.resetModules();
   if (stored) localStorage.setItem('ostrel:font-scale', stored);
   const { getFontScale } = await import('./font-scale.ts');
   expect(getFontScale()).toBe(scale);
 });
 
-test('a size is kept within its bounds, and the normal one leaves no trace', async () => {
+test('setFontScale limits the scale, and removes the default one from storage and styles', async () => {
   vi.resetModules();
   const { setFontScale, subscribeFontScale } = await import('./font-scale.ts');
   const listener = vi.fn<() => void>();

@@ -30,7 +30,7 @@ const themes = [
   ...Object.entries(THEME_PRESETS).map(([key, { colors }]) => [key, colors] as const),
 ];
 
-test.each(themes)('text of the theme %s reads on each of its surfaces', (_, colors) => {
+test.each(themes)('text is readable on each surface of the theme %s', (_, colors) => {
   const palette = buildThemePalette(colors);
   const contrast = (surface: PaletteToken) => contrastRatio(rgbOf(palette.foreground), rgbOf(palette[surface]));
   expect(SURFACES.filter((surface) => contrast(surface) < 7)).toEqual([]);
@@ -38,7 +38,7 @@ test.each(themes)('text of the theme %s reads on each of its surfaces', (_, colo
 });
 
 describe('buildThemePalette', () => {
-  test('a light background makes the chrome darker step by step', () => {
+  test('darkens the chrome step by step for a light background', () => {
     const { chrome, chromeDeep, chromeDivider, card } = buildThemePalette({
       background: '160 30% 96%',
       text: '165 30% 14%',
@@ -52,7 +52,7 @@ describe('buildThemePalette', () => {
     ]);
   });
 
-  test('a dark background is lifted for cards and mixed with black and white for the chrome', () => {
+  test('lightens the cards for a dark background and keeps the chrome dark', () => {
     const palette = buildThemePalette({ background: '222 47% 8%', text: '213 31% 91%', primary: '217 91% 60%' });
     expect(palette).toMatchObject({
       card: '222 47% 10%',
@@ -65,7 +65,7 @@ describe('buildThemePalette', () => {
     expect(isDarkColor(palette.chromeDeep)).toBe(true);
   });
 
-  test('a theme of greys stays grey', () => {
+  test('keeps a grey theme grey', () => {
     const palette = buildThemePalette({ background: '0 0% 20%', text: '0 0% 90%', primary: '0 0% 70%' });
     expect(palette.accent2).toBe(palette.primary);
     expect(palette.primaryForeground).toBe('0 0% 1%');
@@ -73,7 +73,7 @@ describe('buildThemePalette', () => {
   });
 });
 
-test('a palette is written as custom properties in a fixed order', () => {
+test('themeCssText writes the palette as custom properties in a fixed order', () => {
   const colors = BUILTIN_THEME_COLORS.dark;
   const lines = themeCssText(buildThemePalette(colors)).split('\n');
   expect(lines).toHaveLength(29);
@@ -92,14 +92,14 @@ test.each([
   ['#0B57D0', true, [11, 87, 208], '#0b57d0'],
   ['#abcd', false, undefined, undefined],
   ['#12345g', false, undefined, undefined],
-])('the hex colour %s', (text, valid, rgb, normal) => {
+])('isHexColor and hexToRgb for %s', (text, valid, rgb, normal) => {
   expect(isHexColor(text)).toBe(valid);
   if (!rgb) return;
   expect(hexToRgb(text)).toEqual(rgb);
   expect(rgbToHex(...hexToRgb(text))).toBe(normal);
 });
 
-test('colours keep their value between the two notations', () => {
+test('hslToHex and hexToHsl convert a colour back and forth', () => {
   expect(hslToHex('0 0% 100%')).toBe('#ffffff');
   expect(hexToHsl('#0b57d0')).toBe('216.9 90% 42.9%');
   expect(hslToHex(hexToHsl('#0b57d0'))).toBe('#0b57d0');

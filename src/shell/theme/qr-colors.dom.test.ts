@@ -9,7 +9,7 @@ function wear(variables: Record<string, string>) {
   for (const [name, value] of Object.entries(variables)) document.documentElement.style.setProperty(name, value);
 }
 
-test('a code can be read in every theme, and without one', () => {
+test('qrColorsFromTheme returns colours with enough contrast in every theme and without one', () => {
   wear({});
   expect(qrColorsFromTheme()).toEqual({ dark: '#000000', light: '#ffffff' });
   for (const { colors } of Object.values(THEME_PRESETS)) {
@@ -20,9 +20,9 @@ test('a code can be read in every theme, and without one', () => {
 });
 
 test.each([
-  ['a pale colour on white is darkened', '0 0% 98%', '50 90% 80%', '#ae9309', '#ffffff'],
-  ['a dark theme lends its ground', '250 24% 5%', '267 80% 71%', '#af7af0', '#0b0a10'],
-])('%s', (_, background, primary, dark, light) => {
+  ['darkens a pale primary colour on a light background', '0 0% 98%', '50 90% 80%', '#ae9309', '#ffffff'],
+  ['uses the background of a dark theme', '250 24% 5%', '267 80% 71%', '#af7af0', '#0b0a10'],
+])('qrColorsFromTheme %s', (_, background, primary, dark, light) => {
   wear({ '--background': background, '--primary': primary, '--foreground': '0 0% 50%' });
   expect(qrColorsFromTheme()).toEqual({ dark, light });
 });

@@ -6,7 +6,7 @@ const policy = { proxy: '' };
 const uploaded = { family: 'Evil"} body{display:none', url: 'https://media.example/a.woff2' };
 const faces = () => document.getElementById('theme-font-faces')?.textContent?.trim().split('\n') ?? [];
 
-test('catalog fonts are announced once, uploaded ones under a name of ours', () => {
+test('a catalog font is declared once, and an uploaded font under a generated name', () => {
   expect(themeFontFamily({ family: 'inter' }, { ownFont: false, policy })).toBe('"Inter"');
   expect(themeFontFamilyCss({ family: 'Inter' }, policy)).toBe('"Inter", system-ui, sans-serif');
   expect(themeFontFamily(uploaded, { ownFont: false, policy })).toBeUndefined();
@@ -24,12 +24,14 @@ test('catalog fonts are announced once, uploaded ones under a name of ours', () 
 });
 
 test.each([
-  ['a private address', { family: 'Home', url: 'https://192.168.0.2/a.woff2' }],
-  ['another scheme', { family: 'Script', url: 'javascript:alert(1)' }],
-  ['a family that nobody knows', { family: 'Nowhere' }],
-])('%s gives no font', (_, font) => expect(themeFontFamilyCss(font, policy)).toBeUndefined());
+  ['a font URL with a private host', { family: 'Home', url: 'https://192.168.0.2/a.woff2' }],
+  ['a font URL with another scheme', { family: 'Script', url: 'javascript:alert(1)' }],
+  ['an unknown font family without a URL', { family: 'Nowhere' }],
+])('themeFontFamilyCss returns undefined for %s', (_, font) =>
+  expect(themeFontFamilyCss(font, policy)).toBeUndefined(),
+);
 
-test('an own theme does not keep the uploaded file of the theme it was taken from', () => {
+test('ownFontChoice drops the uploaded font file of a copied theme', () => {
   const colors = { background: '0 0% 4%', text: '0 0% 94%', primary: '0 0% 90%' };
   const taken: CustomTheme = { colors, font: uploaded, source: { pubkey: 'a'.repeat(64) } };
   expect(ownFontChoice(uploaded, taken)).toBeUndefined();

@@ -48,7 +48,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-test('a theme of someone else is adopted with a copy of its picture, and taken back', async () => {
+test('another user’s theme is adopted with a copy of its background image, and can be undone', async () => {
   const screen = await tryOn(taken);
   await expect.element(screen.getByText('by Anonymous')).toBeVisible();
   await screen.getByRole('button', { name: 'Use this theme' }).click();
@@ -59,14 +59,14 @@ test('a theme of someone else is adopted with a copy of its picture, and taken b
   await vi.waitFor(() => expect(stored().theme).toBe('light'));
 });
 
-test('a picture that can not be copied stays where it is', async () => {
+test('a background image that can’t be copied keeps its URL, and the reason is shown', async () => {
   const screen = await tryOn(taken, () => Promise.reject(new Error('No server took it.')));
   await screen.getByRole('button', { name: 'Use this theme' }).click();
   await expect.element(screen.getByText('No server took it.')).toBeVisible();
   expect(stored().customTheme).toEqual(taken);
 });
 
-test('Escape while the picture is being copied takes the theme back', async () => {
+test('Escape while the background image is being copied cancels the change of theme', async () => {
   let copied: (url: string) => void = () => {};
   const screen = await tryOn(taken, () => new Promise((resolve) => (copied = resolve)));
   await screen.getByRole('button', { name: 'Use this theme' }).click();
@@ -77,7 +77,7 @@ test('Escape while the picture is being copied takes the theme back', async () =
   expect(stored()).toEqual({ theme: 'light' });
 });
 
-test('an own theme has no author and nothing to copy; Escape and leaving end the trial', async () => {
+test('the user’s own theme shows no author in its preview, which ends with Escape or navigation', async () => {
   const screen = await tryOn({ ...taken, source: { pubkey: SELF } });
   const bar = screen.getByRole('region', { name: 'Theme preview' });
   await expect.element(bar).toBeVisible();

@@ -29,7 +29,7 @@ const showKit = (kit = <KitPage />) =>
     </AppProvider>,
   );
 
-test('menus are worked by keyboard, close one by one by Escape and give the focus back', async () => {
+test('a menu can be used by keyboard, and Escape closes one level and returns the focus', async () => {
   const screen = await showKit();
   const trigger = screen.getByRole('button', { name: 'More options' });
   trigger.element().focus();
@@ -49,7 +49,7 @@ test('menus are worked by keyboard, close one by one by Escape and give the focu
   await expect.element(trigger).toHaveFocus();
 });
 
-test('the menu of a list begins with its first item for the keyboard, also the first time', async () => {
+test('a context menu opened by keyboard focuses its first item', async () => {
   const screen = await showKit();
   screen.getByRole('button', { name: 'One menu for a list' }).element().focus();
   await userEvent.keyboard('{Shift>}{F10}{/Shift}');
@@ -59,7 +59,7 @@ test('the menu of a list begins with its first item for the keyboard, also the f
 test.each([
   ['Escape', () => userEvent.keyboard('{Escape}')],
   ['Back', async () => expect(runBackHandlers()).toBe(true)],
-])('%s closes the topmost dialog only', async (_, close) => {
+])('%s closes only the topmost dialog', async (_, close) => {
   const screen = await showKit();
   await screen.getByRole('button', { name: 'Dialog', exact: true }).click();
   await screen.getByRole('button', { name: 'Revoke the link' }).click();
@@ -72,7 +72,7 @@ test.each([
   expect(runBackHandlers()).toBe(false);
 });
 
-test('a dialog gives the focus back to the button, or to the menu, that has led to it', async () => {
+test('a dialog returns the focus to the button or menu that opened it', async () => {
   const screen = await showKit();
   for (const name of ['Confirm', 'More options']) {
     const opener = screen.getByRole('button', { name });
@@ -84,7 +84,7 @@ test('a dialog gives the focus back to the button, or to the menu, that has led 
   }
 });
 
-test('a dialog gives the focus back to the page where the card is gone whose menu has led to it', async () => {
+test('a dialog opened by a menu in a closed popover returns the focus to the popover’s trigger', async () => {
   const Card = () => {
     const [asked, setAsked] = useState<'card' | 'dialog'>();
     return (
@@ -116,7 +116,7 @@ test('a dialog gives the focus back to the page where the card is gone whose men
   await expect.element(person).toHaveFocus();
 });
 
-test('a dialog gives the focus back to what has opened the card that led to it', async () => {
+test('a dialog opened by a button in a closed popover returns the focus to the popover’s trigger', async () => {
   const Settings = () => {
     const [isAsked, setAsked] = useState(false);
     return (
@@ -143,7 +143,7 @@ test('a dialog gives the focus back to what has opened the card that led to it',
   await expect.element(trigger).toHaveFocus();
 });
 
-test('a menu whose choice takes its own row away leaves the focus beside it', async () => {
+test('a menu item that removes its own row moves the focus to the next row', async () => {
   const Rows = () => {
     const [rows, setRows] = useState(['Atlas', 'Harbour']);
     return (
@@ -171,7 +171,7 @@ test('a menu whose choice takes its own row away leaves the focus beside it', as
   await expect.element(screen.getByRole('listitem')).toHaveFocus();
 });
 
-test('one press of Escape closes a dialog, also while a tooltip names its button', async () => {
+test('Escape closes a dialog at the first press, also while a tooltip is shown', async () => {
   const screen = await showKit();
   screen.getByRole('button', { name: 'Dialog', exact: true }).element().focus();
   await userEvent.keyboard('{Enter}');
@@ -183,7 +183,7 @@ test('one press of Escape closes a dialog, also while a tooltip names its button
   await expect.element(dialog).not.toBeInTheDocument();
 });
 
-test('Escape empties a search field before it closes anything', async () => {
+test('Escape clears a search field before it reaches the page', async () => {
   const screen = await showKit();
   const field = screen.getByRole('searchbox', { name: 'Search members' });
   const heard = vi.fn<(event: KeyboardEvent) => void>();
@@ -197,7 +197,7 @@ test('Escape empties a search field before it closes anything', async () => {
   document.removeEventListener('keydown', heard);
 });
 
-test('a confirmation stays open while its action runs and says why it failed', async () => {
+test('a confirmation stays open while its action runs, and shows why it failed', async () => {
   const screen = await showKit();
   await screen.getByRole('button', { name: 'Confirm' }).click();
   const confirm = screen.getByRole('button', { name: 'Log out' });
@@ -208,7 +208,7 @@ test('a confirmation stays open while its action runs and says why it failed', a
   await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument();
 });
 
-test('a double click begins what takes its time once, and counts twice elsewhere', async () => {
+test('a double click triggers a button with a busy state once, and other buttons twice', async () => {
   const [send, count] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const screen = await showKit(
     <>
@@ -222,7 +222,7 @@ test('a double click begins what takes its time once, and counts twice elsewhere
   expect([send, count].map(({ mock }) => mock.calls.length)).toEqual([1, 2]);
 });
 
-test('a toast changes in place and stays gone once it is closed', async () => {
+test('a toast can be updated in place, but does not return after it was dismissed', async () => {
   const screen = await showKit();
   const upload = toast({ title: 'Uploading', duration: Infinity });
   await expect.element(screen.getByText('Uploading')).toBeVisible();
@@ -236,7 +236,7 @@ test('a toast changes in place and stays gone once it is closed', async () => {
   await expect.element(screen.getByText('Again', { exact: true })).not.toBeInTheDocument();
 });
 
-test('one tooltip names every icon button', async () => {
+test('an icon button shows its name in a tooltip on hover and focus', async () => {
   const screen = await showKit();
   // The first movement shows that a mouse is in use. Jumping directly onto the button wouldn't.
   await screen.getByRole('button', { name: 'Confirm' }).hover();
@@ -252,7 +252,7 @@ test('one tooltip names every icon button', async () => {
   await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
 });
 
-test('a button that has the focus back from a menu is named to the keyboard, not to a mouse', async () => {
+test('a button that regains the focus from a menu shows its tooltip only after keyboard use', async () => {
   const screen = await showKit();
   const opener = screen.getByRole('button', { name: 'More options' });
   const tooltip = screen.getByRole('tooltip');
@@ -280,7 +280,7 @@ const THEMES: readonly [string, object][] = [
   ]),
 ];
 
-test.each(THEMES)('nothing on the kit page is hard to use in the theme %s', async (_, config) => {
+test.each(THEMES)('the kit page has no serious accessibility violations in the theme %s', async (_, config) => {
   localStorage.setItem('kit-test', JSON.stringify(config));
   await showKit(
     <MemoryRouter>

@@ -4,7 +4,7 @@ import { RowBlocks } from './row-blocks.tsx';
 
 const ROWS = Array.from({ length: 1_000 }, (_, index) => `row ${index}`);
 
-test('of a thousand rows only those near the reader are there, and the one that holds the focus', async () => {
+test('RowBlocks renders only the rows near the visible area and the focused row', async () => {
   const screen = await render(
     <div data-testid="list" className="overflow-y-auto" style={{ height: 200, overflowY: 'auto' }}>
       <style>{'ul { margin: 0 }'}</style>

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from './use-run.ts';
 
-test('a failure shows in the dialog, and in a notice once that is closed', async () => {
+test('useRun returns the error of a failed action, or shows a toast if the dialog was closed', async () => {
   const toasts: Toast[] = [];
   const stopListening = presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} });
   let refuse!: (reason: Error) => void;

@@ -33,7 +33,7 @@ const FILE_TAGS = {
 const fileWith = (change: Partial<typeof FILE_TAGS> = {}): ReleaseAsset | undefined =>
   parseReleaseAsset(eventOf(3063, Object.entries({ ...FILE_TAGS, ...change })));
 
-test('a release is known by its address alone', () => {
+test('parseAppRelease reads app and version from the identifier, and requires a file', () => {
   expect(release).toMatchObject({ appId: RELEASE_APP_ID, version: '1.4.0', channel: 'main', assetIds: [FILE_ID] });
   expect(
     parseAppRelease(
@@ -48,27 +48,27 @@ test('a release is known by its address alone', () => {
 
 test.each<[string, Partial<AppRelease>, Partial<typeof FILE_TAGS>, string | undefined, boolean]>([
   ['a later version', {}, {}, '1.3.9', true],
-  ['the version that runs', {}, {}, '1.4', false],
-  ['any, when nobody knows which version runs', {}, {}, undefined, false],
-  ['one by somebody else', { pubkey: 'a'.repeat(64) }, {}, '1.3', false],
-  ['another program', { appId: 'org.other' }, {}, '1.3', false],
-  ['one for testers', { channel: 'beta' }, {}, '1.3', false],
-  ['a candidate', { version: '1.5.0-rc1' }, {}, '1.3', false],
-  ['a file that the release does not name', { assetIds: ['a'.repeat(64)] }, {}, '1.3', false],
-  ['a file without its hash', {}, { x: '' }, '1.3', false],
-  ['a file without its size', {}, { size: '' }, '1.3', false],
+  ['the installed version', {}, {}, '1.4', false],
+  ['any version if the installed one is unknown', {}, {}, undefined, false],
+  ['a release by an unknown author', { pubkey: 'a'.repeat(64) }, {}, '1.3', false],
+  ['a release of another app', { appId: 'org.other' }, {}, '1.3', false],
+  ['a beta release', { channel: 'beta' }, {}, '1.3', false],
+  ['a release candidate', { version: '1.5.0-rc1' }, {}, '1.3', false],
+  ['a file that the release does not list', { assetIds: ['a'.repeat(64)] }, {}, '1.3', false],
+  ['a file without a hash', {}, { x: '' }, '1.3', false],
+  ['a file without a size', {}, { size: '' }, '1.3', false],
   ['a file that is too large', {}, { size: String(2 ** 30 + 1) }, '1.3', false],
-  ['a file without encryption on its way', {}, { url: 'http://files.example/ostrel.apk' }, '1.3', false],
-  ['a file behind a login', {}, { url: 'https://me@files.example/ostrel.apk' }, '1.3', false],
-  ['a file with a way out of its folder', {}, { url: 'https://files.example/..%2Fostrel.apk' }, '1.3', false],
+  ['a file with an unencrypted URL', {}, { url: 'http://files.example/ostrel.apk' }, '1.3', false],
+  ['a file with credentials in its URL', {}, { url: 'https://me@files.example/ostrel.apk' }, '1.3', false],
+  ['a file with an escaped slash in its name', {}, { url: 'https://files.example/..%2Fostrel.apk' }, '1.3', false],
   ['a file for another system', {}, { f: 'linux-x86_64' }, '1.3', false],
-])('Android is offered %s: %5$s', (_, change, fileChange, installed, isOffered) => {
+])('pickAndroidUpdateAsset offers %s: %5$s', (_, change, fileChange, installed, isOffered) => {
   const file = fileWith(fileChange);
   const picked = pickAndroidUpdateAsset({ ...release, ...change }, file ? [file] : [], installed);
   expect(picked?.hash).toBe(isOffered ? HASH.toLowerCase() : undefined);
 });
 
-test('versions stand in their order, each with the last word on it', () => {
+test('compareVersions sorts the newest first, and newestPerVersion keeps the latest release of each', () => {
   const versions = ['1.9', 'v1.10', '1.0.0-beta', '1.0.0', '1.0.0-alpha'];
   expect(versions.toSorted(compareVersions)).toEqual(['v1.10', '1.9', '1.0.0', '1.0.0-beta', '1.0.0-alpha']);
   expect(compareVersions('1.2', '1.2.0')).toBe(0);
@@ -83,7 +83,7 @@ test.each([
   ['a.exe', ['windows-arm64'], undefined, 'Windows installer (arm64)'],
   ['a.dmg', ['darwin-aarch64'], undefined, 'macOS (Apple silicon)'],
   ['a.bin', [], undefined, 'a.bin'],
-])('%s for %s (%s) is called %s', (file, platforms, variant, label) =>
+])('assetLabel for the file %s, the platforms %s and the variant %s returns %s', (file, platforms, variant, label) =>
   expect(assetLabel(file, platforms, variant)).toBe(label),
 );
 
@@ -93,4 +93,6 @@ test.each([
   [BOTH, 'de', 'Hello'],
   ['<!--lang:ru-->Привет', 'en', 'Привет'],
   ['Hello', 'ru', 'Hello'],
-])('%s is for %s: %s', (notes, locale, text) => expect(releaseNotesForLocale(notes, locale)).toBe(text));
+])('releaseNotesForLocale for %s in %s returns %s', (notes, locale, text) =>
+  expect(releaseNotesForLocale(notes, locale)).toBe(text),
+);

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { version } from '../../../package.json' with { type: 'json' };
 import { parseChangelog, truncateAtWord } from './changelog.ts';
 
-test('releases are read as people write them', () => {
+test('parseChangelog reads versions, dates, summaries and sections', () => {
   const text = `# Changelog
 Nobody reads this.
 ## [2.0] - 2026-11-15
@@ -37,10 +37,13 @@ test.each([
   ['short', 'short'],
   [`${'a'.repeat(50)} ${'b'.repeat(49)}`, `${'a'.repeat(50)}…`],
   [`${'a'.repeat(20)} ${'b'.repeat(79)}`, `${'a'.repeat(20)} ${'b'.repeat(39)}…`],
-])('%s becomes %s', (text, cut) => expect(truncateAtWord(text, 60)).toBe(cut));
+])('truncateAtWord turns %s into %s', (text, cut) => expect(truncateAtWord(text, 60)).toBe(cut));
 
-test.each(['CHANGELOG.md', 'CHANGELOG.ru.md'])('%s tells of this version first, in a line that fits', (file) => {
-  const [newest] = parseChangelog(readFileSync(`public/${file}`, 'utf8'));
-  expect(newest?.version).toBe(version);
-  expect(truncateAtWord(newest?.summary ?? '', 60)).toBe(newest?.summary);
-});
+test.each(['CHANGELOG.md', 'CHANGELOG.ru.md'])(
+  '%s starts with the current version, whose summary has at most 60 characters',
+  (file) => {
+    const [newest] = parseChangelog(readFileSync(`public/${file}`, 'utf8'));
+    expect(newest?.version).toBe(version);
+    expect(truncateAtWord(newest?.summary ?? '', 60)).toBe(newest?.summary);
+  },
+);

@@ -48,7 +48,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('after an update people read once what is new', async () => {
+test('after an update, the changes are shown once', async () => {
   vi.stubGlobal('fetch', async () => new Response(`## [${__VERSION__}] - 2026-12-25\nSleep better.`));
   const start = async () => {
     render(
@@ -71,7 +71,7 @@ test('after an update people read once what is new', async () => {
   expect(await start()).toEqual([]);
 });
 
-test('Android is given the announced file with its hash, and goes on after it has been allowed to install', async () => {
+test('the Android update is installed with its announced hash, and resumes after permission was granted', async () => {
   const [id, hash] = ['f'.repeat(64), 'ab'.repeat(32)];
   const release: AppRelease = {
     id: 'release',

@@ -9,7 +9,7 @@ function widthOf(text: string, fonts: string): number {
   return pen.measureText(text).width;
 }
 
-test('emoji of several signs are drawn as one, and digits and words by the face of the text', async () => {
+test('the emoji font renders a joined emoji as one glyph, and leaves digits and words to the text font', async () => {
   const fonts = '"OSTREL Twemoji Flags", "OSTREL Twemoji"';
   await Promise.all(['😀', '🇵🇹'].map((emoji) => document.fonts.load(`${SIZE} ${fonts}`, emoji)));
   const joined = ['🤷‍♂️', '🤦🏽‍♀️', '❤️‍🔥', '🏳️‍🌈', '👩‍👩‍👧', '👩🏽‍❤️‍💋‍👨🏻', '🇵🇹', '🏴󠁧󠁢󠁳󠁣󠁴󠁿', '👋🏽', '☺️'];

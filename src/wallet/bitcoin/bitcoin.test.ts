@@ -18,7 +18,7 @@ import { signNsecPsbt } from './sign-psbt.ts';
 import { deriveSilentPaymentOutputs } from './silent-payments.ts';
 import { bitcoinAddressForPubkey, p2trScriptPubKey, taprootOutputKey } from './taproot.ts';
 
-test('an account has the Taproot address of its key', () => {
+test('bitcoinAddressForPubkey returns the Taproot address of a public key', () => {
   const pubkey = 'd6889cb081036e0faefa3a35157ad71086b123b2b144b649798b494c300a961d';
   const address = 'bc1p2wsldez5mud2yam29q22wgfh9439spgduvct83k3pm50fcxa5dps59h4z5';
   expect([pubkey, pubkey.toUpperCase(), pubkey.slice(1)].map(bitcoinAddressForPubkey)).toEqual([address, address, '']);
@@ -55,7 +55,7 @@ test.each(vectors.silentPayments)('$comment', ({ inputs, outputs, recipients }) 
   expect(outputs).toContainEqual(derived === INVALID ? [] : derived.toSorted());
 });
 
-test.each(vectors.proofs)('proves that two points share a factor: $comment', ({ a, auxRand, B, G, message, proof }) => {
+test.each(vectors.proofs)('generateDleqProof: $comment', ({ a, auxRand, B, G, message, proof }) => {
   const prove = () => {
     const [secret, ...rest] = [a, auxRand, B, G, message].map(hexToBytes) as [Uint8Array, ...Uint8Array[]];
     const [aux, other, base, words] = rest as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
@@ -65,7 +65,7 @@ test.each(vectors.proofs)('proves that two points share a factor: $comment', ({ 
   expect(unlessRefused(prove)).toBe(proof);
 });
 
-test.each(vectors.checks)('checks such a proof: $comment', ({ isTrue, message, ...rest }) => {
+test.each(vectors.checks)('verifyDleqProof: $comment', ({ isTrue, message, ...rest }) => {
   const [A, B, C, G, proof] = [rest.A, rest.B, rest.C, rest.G, rest.proof].map(hexToBytes) as Uint8Array[];
   const statement = { A: A!, B: B!, C: C!, G: G!, proof: proof!, ...(message && { message: hexToBytes(message) }) };
   expect(verifyDleqProof(statement)).toBe(isTrue);
@@ -73,12 +73,12 @@ test.each(vectors.checks)('checks such a proof: $comment', ({ isTrue, message, .
 
 test.each([
   ['with change', 10_000, 9_000, { status: 'ready', fee: 308, change: 692 }],
-  ['without, where it would be dust', 10_000, 9_200, { status: 'ready', fee: 222, change: 0 }],
-  ['with all but the fee', 10_000, 9_692, { status: 'ready' }],
-  ['with a sat more', 10_000, 9_693, { status: 'short' }],
-  ['of dust', 10_000, 545, { status: 'dust' }],
-  ['of the least amount', 10_000, 546, { status: 'ready' }],
-])('a payment %s', (_, value, sats, plan) => {
+  ['without change, which would be dust', 10_000, 9_200, { status: 'ready', fee: 222, change: 0 }],
+  ['of everything except the fee', 10_000, 9_692, { status: 'ready' }],
+  ['of one sat too many', 10_000, 9_693, { status: 'short' }],
+  ['of a dust amount', 10_000, 545, { status: 'dust' }],
+  ['of the minimum amount', 10_000, 546, { status: 'ready' }],
+])('planPayment for a payment %s', (_, value, sats, plan) => {
   expect(planPayment({ coins: [{ value: satsOf(value) }], sats: satsOf(sats), rate: 2 })).toMatchObject(plan);
 });
 
@@ -99,7 +99,7 @@ const paymentTo = (address: string, change = 9_700): UnsignedPayment => ({
 const ownScript = bytesToHex(p2trScriptPubKey(taprootOutputKey(hexToBytes(SENDER))));
 
 describe.each([
-  ['an old address', '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa'],
+  ['a legacy address', '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa'],
   ['a Taproot address', bitcoinAddressForPubkey('d6889cb081036e0faefa3a35157ad71086b123b2b144b649798b494c300a961d')],
   ['a silent payment address', SILENT],
 ])('a payment to %s', (_, address) => {
@@ -115,18 +115,18 @@ describe.each([
     );
   });
 
-  test('is refused when the signer signed another one', () => {
+  test('is rejected if the signer signed another transaction', () => {
     const other = paymentTo(address, 9_000);
     const otherPsbt = buildPaymentPsbt(other);
     expect(() => finalizeAndExtract(signNsecPsbt(otherPsbt, SECRET), asked, payment)).toThrow('another transaction');
   });
 
-  test('is signed by nobody else', () => {
+  test('can’t be signed with another key', () => {
     expect(() => signNsecPsbt(asked, hexToBytes('01'.repeat(32)))).toThrow(/not from the sender|No inputs/);
   });
 });
 
-test('a silent payment goes where its recipient looks for it, and brings the proof', () => {
+test('a silent payment goes to a Taproot output, and its change returns to the sender', () => {
   const asked = buildPaymentPsbt(paymentTo(SILENT));
   const { outputs } = parsePsbtV2(signNsecPsbt(asked, SECRET));
   // The vectors cover the derivation. This part checks that the real keys of the coins are used.
@@ -139,10 +139,10 @@ test('a silent payment goes where its recipient looks for it, and brings the pro
 
 const silent = buildPaymentPsbt(paymentTo(SILENT));
 test.each([
-  ['an older form', '70736274ff00', 'only PSBT v2'],
-  ['no transaction', '00'.repeat(9), 'bad magic'],
-  ['a hex digit too many', '7', 'invalid hex string'],
-  ['a map too few', silent.replace('01040102', '01040103'), 'input count mismatch (header says 3, got 2)'],
-  ['an end too early', silent.slice(0, -20), 'unexpected end'],
-  ['no inputs', serializePsbtV2([], []).replace('01040100', '01310100'), 'missing PSBT_GLOBAL_INPUT_COUNT'],
-])('refuses %s', (_, hex, reason) => expect(() => parsePsbtV2(hex)).toThrow(reason));
+  ['another PSBT version', '70736274ff00', 'only PSBT v2'],
+  ['data without the magic bytes', '00'.repeat(9), 'bad magic'],
+  ['an odd number of hex digits', '7', 'invalid hex string'],
+  ['a wrong input count', silent.replace('01040102', '01040103'), 'input count mismatch (header says 3, got 2)'],
+  ['truncated data', silent.slice(0, -20), 'unexpected end'],
+  ['a missing input count', serializePsbtV2([], []).replace('01040100', '01310100'), 'missing PSBT_GLOBAL_INPUT_COUNT'],
+])('parsePsbtV2 rejects %s', (_, hex, reason) => expect(() => parsePsbtV2(hex)).toThrow(reason));

@@ -38,7 +38,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('an explorer that fails is asked last for a while, longer each time', async () => {
+test('a failing explorer is asked last, for a longer time after each failure', async () => {
   let isBusy = true;
   const apis = explorers(() => (isBusy ? busy() : new Response('first')), json({}));
   const ask = async () => {
@@ -55,25 +55,25 @@ test('an explorer that fails is asked last for a while, longer each time', async
   expect([await ask(), await ask()]).toEqual([[-1], [-1]]);
 });
 
-test('an explorer that knows no price is none the worse for it', async () => {
+test('an explorer without a price does not count as failing', async () => {
   const apis = explorers(() => new Response('', { status: 404 }), json({ USD: 50_000 }));
   expect([await fetchBtcPrice(apis), await fetchBtcPrice(apis)]).toEqual([50_000, 50_000]);
   expect(hostsAsked()).toEqual([-1, 0, -1, 0]);
 });
 
-test('says what each of them answered when none helps', async () => {
+test('if all explorers fail, the error lists the answer of each', async () => {
   const apis = explorers(busy, () => Promise.reject(new TypeError('offline')));
   await expect(fetchUtxos('bc1', apis)).rejects.toThrow(/^All .* → HTTP 503; .* → offline$/);
   await expect(fetchUtxos('bc1', [])).rejects.toThrow('(none available)');
 });
 
-test('fees are whole, and never absurd', async () => {
+test('fetchFeeEstimates rounds fees up and limits them', async () => {
   const apis = explorers(json({ 1: 6_000, 3: 7.2, 6: 0.5 }));
   const fees = { fastestFee: 5_000, halfHourFee: 8, hourFee: 1, economyFee: 1 };
   expect(await fetchFeeEstimates(apis)).toEqual(fees);
 });
 
-test('an answer that never ends is given up', async () => {
+test('a response that never ends is aborted after 30 seconds', async () => {
   vi.stubGlobal('fetch', async (_: string, { signal }: { readonly signal: AbortSignal }) => {
     const start = (body: ReadableStreamDefaultController) =>
       signal.addEventListener('abort', () => body.error(signal.reason));
@@ -84,7 +84,7 @@ test('an answer that never ends is given up', async () => {
   expect(await reason).toContain('stopped answering');
 });
 
-test('an address that answers with a web page is no explorer', async () => {
+test('an explorer that answers with a web page is skipped', async () => {
   const page = () => new Response('<!doctype html>', { headers: { 'Content-Type': 'text/html; charset=utf-8' } });
   expect(await fetchUtxos('bc1', explorers(page, json([])))).toEqual([]);
 });

@@ -10,10 +10,10 @@ test.each([
   [1_000, 'economy'],
   [2_000, 'hour'],
   [100_000, 'fastest'],
-])('%i sats go as fast as their fee stays small', (sats, tier) => {
+])('chooseFeeTier for %i sats returns the fastest tier with a reasonable fee', (sats, tier) => {
   expect(chooseFeeTier(ESTIMATES, COINS, satsOf(sats))).toBe(tier);
 });
 
-test('what costs the same is offered once', () => {
+test('distinctFeeTiers omits a tier with the same fee as another', () => {
   expect(distinctFeeTiers({ ...ESTIMATES, halfHourFee: 20 })).toEqual(['fastest', 'hour', 'economy']);
 });

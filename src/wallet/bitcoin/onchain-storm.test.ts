@@ -140,7 +140,7 @@ async function thankTwice(seed: number) {
   return { seed, paid, delivered: delivered.size, lies };
 }
 
-test('nothing is paid twice, and nothing is called failed that went through', async () => {
+test('with unreliable explorers, no payment is sent twice or reported as failed although it was mined', async () => {
   const results: Awaited<ReturnType<typeof thankTwice>>[] = [];
   for (let seed = 0; seed < RUNS; seed++) results.push(await inFastTime(START_MS, () => thankTwice(seed)));
   expect(results.filter(({ lies, paid }) => lies > 0 || paid.some((count) => count > 1))).toEqual([]);

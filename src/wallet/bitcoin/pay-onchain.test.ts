@@ -58,22 +58,25 @@ const sentCount = () => chain.transactions.length - 1;
 
 test.each([
   ['dust', { sats: satsOf(545) }, 'at least 546 sats'],
-  ['more than there is', { sats: satsOf(9_693) }, 'Need ~10,001 sats, have 10,000'],
+  ['more than the available coins', { sats: satsOf(9_693) }, 'Need ~10,001 sats, have 10,000'],
   ['a higher fee than was shown', { shownFee: satsOf(307) }, 'The network fee is 308 sats'],
-  ['an address with a typing error', { address: AUTHOR.replace('Div', 'Dlv') }, 'failed validation'],
+  ['a mistyped address', { address: AUTHOR.replace('Div', 'Dlv') }, 'failed validation'],
   ['an address of another network', { address: 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx' }, 'failed validation'],
-])('nobody pays %s', async (_, change, reason) => {
+])('payOnchain rejects %s', async (_, change, reason) => {
   await expect(pay(change)).rejects.toThrow(reason);
   expect(sentCount()).toBe(0);
 });
 
-test.each([AUTHOR, SILENT])('%.8s… gets what was chosen, for the fee that was shown', async (address) => {
-  const { status, txid } = await pay({ address });
-  const sent = chain.transactions.at(-1)!;
-  expect([status, txid, sent.vout.map(({ value }) => value)]).toEqual(['paid', sent.txid, [5_000, 4_692]]);
-});
+test.each([AUTHOR, SILENT])(
+  'payOnchain sends the chosen amount to %.8s… for the fee that was shown',
+  async (address) => {
+    const { status, txid } = await pay({ address });
+    const sent = chain.transactions.at(-1)!;
+    expect([status, txid, sent.vout.map(({ value }) => value)]).toEqual(['paid', sent.txid, [5_000, 4_692]]);
+  },
+);
 
-test('what went through although it was refused is not paid a second time', async () => {
+test('a transaction that was accepted despite an error response is not sent again', async () => {
   isLying = true;
   await expect(pay()).rejects.toThrow('No explorer took the transaction: no');
   isLying = false;
@@ -81,12 +84,12 @@ test('what went through although it was refused is not paid a second time', asyn
   expect(sentCount()).toBe(1);
 });
 
-test('whoever asks again while the first payment is still being signed pays once', async () => {
+test('two concurrent payOnchain calls for the same purpose pay once', async () => {
   const [first, second] = await Promise.all([pay(), pay()]);
   expect([second, sentCount()]).toEqual([first, 1]);
 });
 
-test('a Lightning payment that was made while the signer was busy is not paid a second time', async () => {
+test('a Lightning payment made while the signer was busy replaces the on-chain payment', async () => {
   const signPsbt = async (psbt: string) => {
     const lightning = { id: 'invoice', purpose: ORDER.purpose, rail: 'lightning', state: 'done' } as const;
     await notes.begin({ ...lightning, sats: ORDER.sats, begunMs: Date.now(), comment: '' });
@@ -96,7 +99,7 @@ test('a Lightning payment that was made while the signer was busy is not paid a 
   expect(sentCount()).toBe(0);
 });
 
-test('what explorers have dropped stays open, and only a payment with the same coins may take its place', async () => {
+test('a payment that explorers dropped stays unknown, and only one with the same coins can replace it', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { txid } = await pay();
@@ -132,7 +135,7 @@ test('what explorers have dropped stays open, and only a payment with the same c
   ).toBe(true);
 });
 
-test('a payment that only a web page has got is not called paid', async () => {
+test('a payment answered with a web page has the status "unknown"', async () => {
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
     if (typeof body === 'string') return new Response('<!doctype html>');
     const answer = chain.ask(new URL(address).pathname);
@@ -141,7 +144,7 @@ test('a payment that only a web page has got is not called paid', async () => {
   expect((await pay()).status).toBe('unknown');
 });
 
-test('while no explorer answers, the person reads what that means', async () => {
+test('payOnchain rejects and stores no payment if no explorer answers', async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
   await expect(pay()).rejects.toThrow('No explorer answers');
   expect(await notes.list()).toEqual([]);

@@ -12,7 +12,7 @@ const [payer, recipient, liar] = [3, 4, 5].map((digit) =>
 );
 const output = (owner: string, value: number) => ({ scriptpubkey_address: bitcoinAddressForPubkey(owner), value });
 
-test('whoever claims hundreds of payments keeps nobody from seeing a real one', async () => {
+test('hundreds of false claims by one payer do not delay the check of a real one', async () => {
   const real = { txid: 'a'.repeat(64), payer: payer!, recipient: recipient! };
   const lies = Array.from({ length: 300 }, (_, at) => ({
     txid: at.toString(16).padStart(64, '0'),
@@ -33,7 +33,7 @@ test('whoever claims hundreds of payments keeps nobody from seeing a real one', 
   expect(askedCount).toBeLessThan(20);
 });
 
-test('a payment counts as soon as a relay shows that the recipient has chosen its address', async () => {
+test('a claim is confirmed once a relay returns the recipient’s payment address', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const claim = { txid: 'b'.repeat(64), payer: payer!, recipient: recipient! };

@@ -20,12 +20,12 @@ afterEach(async () => {
 
 const pay = () => client.request('pay_invoice', { invoice: 'lnbc1' }, 2_500);
 
-test('a request that the relay refuses has not been sent', async () => {
+test('a request that the relay refuses rejects with NOT_SENT', async () => {
   relay.script({ refuseEvents: 'blocked: no' });
   await expect(pay()).rejects.toMatchObject({ code: 'NOT_SENT' });
 });
 
-test('a request whose first copy may have arrived counts as sent, though the relay refuses the second', async () => {
+test('a request counts as sent if its first copy may have arrived, even if the second is refused', async () => {
   relay.script({ takesSilently: () => true });
   const answer = pay().catch((error: Error) => error.name);
   await vi.waitFor(() => expect(relay.received.some(([type]) => type === 'EVENT')).toBe(true));

@@ -18,7 +18,7 @@ const wallets = async () => {
     .join(' ');
 };
 
-test('wallets are kept sealed, the first is active, and after it the oldest', async () => {
+test('wallet secrets are stored encrypted, and the oldest wallet is active by default', async () => {
   await add(link('1'));
   await add(link('2').replace('nostr+', 'NOSTR+'));
   await add(link('3'));
@@ -34,20 +34,20 @@ test('wallets are kept sealed, the first is active, and after it the oldest', as
 
 test.each([
   [
-    'that is none',
+    'with an invalid connection string',
     'https://wallet.example',
     answering,
     'Not a wallet connection string (expected nostr+walletconnect://…).',
   ],
-  ['that is there already', ` ${link('1')} `, answering, 'That wallet is already connected.'],
+  ['that is already connected', ` ${link('1')} `, answering, 'That wallet is already connected.'],
   ['without a secret', link('4').replace(SECRET, ''), answering, "Couldn't reach that wallet."],
-  ['that is silent', link('4'), silent, "Wallet didn't respond. Check the connection string and try again."],
+  ['that does not answer', link('4'), silent, "Wallet didn't respond. Check the connection string and try again."],
 ])('a wallet %s is not added', async (_, text, connect, message) => {
   await expect(add(text, connect)).rejects.toThrow(message);
   expect(await wallets()).toBe('1* 2');
 });
 
-test('two wallets at one service are told apart', async () => {
+test('two connections to the same wallet service have different ids', async () => {
   await add(link('5'));
   await add(link('5').replace(SECRET, '6f'.repeat(32)));
   const { connections } = await loadConnections(PUBKEY);

@@ -17,10 +17,14 @@ function service(answer: object | string) {
 }
 
 test.each([
-  ['an address', { lud16: ' Ana@Wallet.example ' }, 'https://Wallet.example/.well-known/lnurlp/ana'],
-  ['a code in capitals', { lud06: CODE.toUpperCase() }, 'https://codes.example/pay/ana'],
-  ['a wrong address and a code', { lud16: 'ana at home', lud06: CODE }, 'https://codes.example/pay/ana'],
-])('finds the service of %s', async (_, source, url) => {
+  ['a Lightning address', { lud16: ' Ana@Wallet.example ' }, 'https://Wallet.example/.well-known/lnurlp/ana'],
+  ['an LNURL in capitals', { lud06: CODE.toUpperCase() }, 'https://codes.example/pay/ana'],
+  [
+    'an LNURL beside an invalid Lightning address',
+    { lud16: 'ana at home', lud06: CODE },
+    'https://codes.example/pay/ana',
+  ],
+])('resolveLnurlPay asks the service of %s', async (_, source, url) => {
   const { asked, request } = service(PARAMS);
   await resolveLnurlPay(source, request);
   expect(asked).toEqual([url]);
@@ -28,21 +32,21 @@ test.each([
 
 test.each([
   ['nowhere', {}, PARAMS, 'Recipient has no lightning address.'],
+  ['to an unencrypted URL', { lud06: lnurlOf('ana', 'http://codes.example') }, PARAMS, 'has no lightning address'],
+  ['into a private network', { lud16: 'ana@192.168.0.1' }, PARAMS, 'has no lightning address'],
+  ['to a service with an invalid answer', { lud06: CODE }, 'Oh no', "Couldn't reach"],
+  ['to a service that refuses', { lud06: CODE }, { status: 'ERROR', reason: 'On holiday' }, 'On holiday'],
   [
-    'by a code without encryption',
-    { lud06: lnurlOf('ana', 'http://codes.example') },
-    PARAMS,
-    'has no lightning address',
+    'to a service with a local callback URL',
+    { lud06: CODE },
+    { ...PARAMS, callback: 'https://localhost/' },
+    "doesn't accept payments",
   ],
-  ["in the payer's own network", { lud16: 'ana@192.168.0.1' }, PARAMS, 'has no lightning address'],
-  ['where nothing answers', { lud06: CODE }, 'Oh no', "Couldn't reach"],
-  ['where the answer is no', { lud06: CODE }, { status: 'ERROR', reason: 'On holiday' }, 'On holiday'],
-  ['with a way home', { lud06: CODE }, { ...PARAMS, callback: 'https://localhost/' }, "doesn't accept payments"],
-])('nobody can be paid %s', async (_, source, answer, message) => {
+])('resolveLnurlPay rejects a recipient whose address leads %s', async (_, source, answer, message) => {
   await expect(resolveLnurlPay(source, service(answer).request)).rejects.toThrow(message);
 });
 
-test('asks for an invoice with as many words as the service takes', async () => {
+test('fetchZapInvoice shortens the comment at a word boundary to the length that the service allows', async () => {
   const params = await resolveLnurlPay({ lud06: CODE }, service(PARAMS).request);
   const { asked, request } = service({ pr: 'lnbc1' });
   const wish = { amountMsats: toMsats(satsOf(21)), comment: 'Thanks for the ladder' };

@@ -14,7 +14,7 @@ test.each([
   ['no route to host', 'no trace'],
   ['payment failed: context deadline exceeded', 'no trace'],
   ['net::ERR_INSUFFICIENT_RESOURCES', 'no trace'],
-])('"%s" means: %s', async (reason, says) => {
+])('browserWallet reads the error "%s" as: %s', async (reason, says) => {
   const wallet = browserWallet({ enable: async () => {}, sendPayment: () => Promise.reject(new Error(reason)) });
   expect(await wallet.pay('', async () => {})).toMatchObject([{ says }]);
 });

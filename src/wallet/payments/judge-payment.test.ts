@@ -12,17 +12,17 @@ const NOTHING = { says: 'nothing' } as const;
 
 test.each<[string, readonly Finding[], string, string]>([
   ['a refusal', [REFUSED], 'not-paid', 'unknown'],
-  ['a refusal by a wallet that has no record of it', [REFUSED, NO_TRACE], 'not-paid', 'unknown'],
-  ['a refusal while it is still being tried', [REFUSED, UNDER_WAY], 'unknown', 'unknown'],
-  ['a refusal, and a record that it was paid', [REFUSED, PAID], 'unknown', 'paid'],
-  ['a refusal, and the proof', [REFUSED, PROVEN], 'paid', 'paid'],
-  ['coins that a block has spent elsewhere', [IMPOSSIBLE, NOTHING], 'not-paid', 'not-paid'],
+  ['a refusal without a record', [REFUSED, NO_TRACE], 'not-paid', 'unknown'],
+  ['a refusal of a payment under way', [REFUSED, UNDER_WAY], 'unknown', 'unknown'],
+  ['a refusal with a record of the payment', [REFUSED, PAID], 'unknown', 'paid'],
+  ['a refusal with a proof of payment', [REFUSED, PROVEN], 'paid', 'paid'],
+  ['coins that are already spent in a block', [IMPOSSIBLE, NOTHING], 'not-paid', 'not-paid'],
   ['no record', [NO_TRACE], 'unknown', 'unknown'],
   ['silence', [NOTHING], 'unknown', 'unknown'],
-  ['silence, and no record', [NOTHING, NO_TRACE], 'unknown', 'unknown'],
-  ["the wallet's word", [PAID, NO_TRACE], 'paid', 'paid'],
-  ["the wallet's word while it is still trying", [PAID, UNDER_WAY], 'unknown', 'unknown'],
-])('%s means %3$s, and %4$s when it was sent twice', (_, findings, once, twice) => {
+  ['silence and no record', [NOTHING, NO_TRACE], 'unknown', 'unknown'],
+  ['a record of the payment', [PAID, NO_TRACE], 'paid', 'paid'],
+  ['a record of the payment with an attempt under way', [PAID, UNDER_WAY], 'unknown', 'unknown'],
+])('judgePayment for %s returns %3$s, or %4$s if it was sent twice', (_, findings, once, twice) => {
   expect([judgePayment(findings).status, judgePayment(findings, true).status]).toEqual([once, twice]);
 });
 
@@ -30,6 +30,6 @@ test.each<[readonly Finding[], boolean | undefined]>([
   [[NO_TRACE], false],
   [[NO_TRACE, NOTHING], undefined],
   [[NO_TRACE, UNDER_WAY], true],
-])('of those who say %j somebody can tell: %s', (findings, isTraced) => {
+])('judgePayment returns isTraced for the findings %j: %s', (findings, isTraced) => {
   expect(judgePayment(findings)).toEqual({ status: 'unknown', isTraced });
 });

@@ -180,7 +180,7 @@ async function thankOnce(seed: number) {
   return { seed, settled: settled.length, hasGivenUp, lies: settled.filter((id) => called.has(id)) };
 }
 
-test('nothing is paid twice, and nothing is called failed that went through', async () => {
+test('with unreliable wallets, nothing is paid twice or reported as failed although it was paid', async () => {
   const results: Awaited<ReturnType<typeof thankOnce>>[] = [];
   for (let seed = 0; seed < RUNS; seed++) results.push(await inFastTime(START_MS, () => thankOnce(seed)));
   // Users who have said that their wallet shows no payment were warned that they may pay twice.

@@ -6,4 +6,4 @@ test.each([
   [2_149, '2.1k'],
   [50_000, '50k'],
   [1_250_000, '1.3m'],
-])('%d sats are %s', (sats, shown) => expect(formatZapAmount(sats)).toBe(shown));
+])('formatZapAmount formats %d sats as %s', (sats, shown) => expect(formatZapAmount(sats)).toBe(shown));

@@ -19,21 +19,21 @@ test.each([
     ` ${COFFEE.toUpperCase()}\n`,
     { amountMsats: 250_000_000, paymentHash: HASH, expiresSecs: 1_496_314_718 },
   ],
-  ['the amount left open', DONATION, { paymentHash: HASH, expiresSecs: 1_496_318_258 }],
-  ['a slip of the pen', COFFEE.replace('2500u', '2500n'), {}],
-  ['no invoice', 'npub1', {}],
-])('reads an invoice with %s', (_, invoice, expected) => expect(parseBolt11(invoice)).toEqual(expected));
+  ['no amount', DONATION, { paymentHash: HASH, expiresSecs: 1_496_318_258 }],
+  ['a typing error', COFFEE.replace('2500u', '2500n'), {}],
+  ['another prefix', 'npub1', {}],
+])('parseBolt11 reads an invoice with %s', (_, invoice, expected) => expect(parseBolt11(invoice)).toEqual(expected));
 
 const preimage = '5a'.repeat(32);
 const hashWords = bech32.toWords(sha256(hexToBytes(preimage)));
 const invoice = bech32.encode('lnbc210n', [...Array(7).fill(0), 1, 1, 20, ...hashWords, ...Array(104).fill(0)], false);
 
 test.each([
-  ['with its proof', { bolt11: invoice, preimage, amount: '21000' }, true],
-  ['of another amount', { bolt11: invoice, preimage, amount: '21' }, false],
-  ['with the proof of another payment', { bolt11: invoice, preimage: 'a5'.repeat(32), amount: '21000' }, false],
+  ['with its preimage', { bolt11: invoice, preimage, amount: '21000' }, true],
+  ['for another amount', { bolt11: invoice, preimage, amount: '21' }, false],
+  ['with the preimage of another payment', { bolt11: invoice, preimage: 'a5'.repeat(32), amount: '21000' }, false],
   ['without an invoice', { preimage, amount: '21000' }, false],
-])('a private receipt %s', (_, tags, counts) => {
+])('verifyPrivateZapReceipt for a receipt %s', (_, tags, counts) => {
   expect(verifyPrivateZapReceipt({ kind: 9735, tags: Object.entries(tags) }) !== undefined).toBe(counts);
 });
 
@@ -41,6 +41,6 @@ test.each([
   [`bitcoin:tx:${HASH}`, '1', HASH],
   [`bitcoin:tx:${HASH.replace('0a', '0A')}0`, '1', undefined],
   [`bitcoin:tx:${HASH}`, '0', undefined],
-])('an on-chain zap names %s for %s sats', (i, amount, txid) => {
+])('onchainZapTxid for a zap that names %s and %s sats', (i, amount, txid) => {
   expect(onchainZapTxid({ kind: 8333, tags: Object.entries({ i, amount }) })).toBe(txid);
 });

@@ -64,7 +64,7 @@ const meansWith = (means: Partial<ZapMeans>): ZapMeans => ({
 });
 const zap = (means: Partial<ZapMeans> = {}, sats?: number) => zapMessage(order(sats), meansWith(means));
 
-test('a private zap hands its proof to the conversation, or keeps it until somebody takes it', async () => {
+test('a private zap sends its proof to the conversation, or keeps it until it can be delivered', async () => {
   expect(await zap({ sendProof })).toEqual({ status: 'paid' });
   expect(proofs).toEqual([expect.objectContaining({ amountMsats: 21_000, comment: 'Thanks' })]);
 
@@ -75,7 +75,7 @@ test('a private zap hands its proof to the conversation, or keeps it until someb
   expect(proofs).toHaveLength(2);
 });
 
-test('a public zap counts by the receipt of the service that was paid, and by no other', async () => {
+test('a public zap counts only with a receipt of the service that was paid', async () => {
   await zap();
   await vi.waitFor(() => expect(relay.events.some(({ kind }) => kind === 9_735)).toBe(true));
   const receipts = relay.events.filter(({ kind }) => kind === 9_735);
@@ -92,18 +92,21 @@ test('a public zap counts by the receipt of the service that was paid, and by no
 
 test.each([
   ['refuses', { refuse: 'QUOTA_EXCEEDED' }, 21, 'Not today'],
-  ['is offered nothing', {}, 0, 'Enter an amount in sats.'],
-  ['takes less', {}, 2_000_000, 'Amount must be between 1 and 1,000,000 sats for this recipient.'],
+  ['gets an amount of 0', {}, 0, 'Enter an amount in sats.'],
+  ['accepts only smaller amounts', {}, 2_000_000, 'Amount must be between 1 and 1,000,000 sats for this recipient.'],
   ['asks for another amount', { wrongAmount: true }, 21, 'The wallet service returned a mismatched invoice.'],
-])('who %s gets nothing, and the next try may begin', async (_, script, sats, message) => {
-  lightning.script(script);
-  await expect(zap({ sendProof }, sats)).rejects.toThrow(message);
-  expect(lightning.paid).toEqual([]);
-  lightning.script();
-  expect(await zap({ sendProof })).toEqual({ status: 'paid' });
-});
+])(
+  'zapMessage rejects if the wallet or service %s, and the next attempt succeeds',
+  async (_, script, sats, message) => {
+    lightning.script(script);
+    await expect(zap({ sendProof }, sats)).rejects.toThrow(message);
+    expect(lightning.paid).toEqual([]);
+    lightning.script();
+    expect(await zap({ sendProof })).toEqual({ status: 'paid' });
+  },
+);
 
-test('while a payment may have left, no second one for the message begins', async () => {
+test('no second payment for a message starts while the first one may have been sent', async () => {
   lightning.script({ hidesPayments: true, lies: true });
   const first = await zap({ sendProof });
   const [note] = await notes.list();
@@ -120,9 +123,9 @@ test('while a payment may have left, no second one for the message begins', asyn
 });
 
 test.each([
-  ['has no record of what it paid', { knowsOnlyOwn: true, lies: true }, false],
+  ['has no record of the payment', { knowsOnlyOwn: true, lies: true }, false],
   ['is still trying', { pending: true }, true],
-])('a wallet that %s makes nothing certain', async (_, script, isTraced) => {
+])('a payment stays unknown if the wallet %s', async (_, script, isTraced) => {
   lightning.script(script);
   expect(await zap({ sendProof })).toMatchObject({ status: 'unknown', isTraced });
   // The same holds long after the invoice has expired.
@@ -133,7 +136,7 @@ test.each([
   expect(await checkPayment(notes, note!.id, check)).toMatchObject({ status: 'unknown', isTraced });
 });
 
-test('an invoice that is offered again is paid once, and a refusal then says nothing of the first time', async () => {
+test('an invoice that is sent again is paid once, and a refusal leaves the first attempt unknown', async () => {
   lightning.script({ hidesPayments: true, lies: true });
   await zap({ sendProof });
   const [note] = await notes.list();
@@ -148,7 +151,7 @@ test('an invoice that is offered again is paid once, and a refusal then says not
   expect((await notes.list())[0]).toMatchObject({ state: 'paid', askedAgain: ['alice', 'webln', 'webln'] });
 });
 
-test('whoever says that their wallet shows no payment may pay again, and the first one is followed on', async () => {
+test('a user who gives up on a payment can pay again, and the first payment is still checked', async () => {
   lightning.script({ hidesPayments: true, lies: true });
   await zap({ sendProof });
   const [first] = await notes.list();
@@ -159,7 +162,7 @@ test('whoever says that their wallet shows no payment may pay again, and the fir
   expect(await checkPayment(notes, first!.id, check)).toMatchObject({ status: 'paid' });
 });
 
-test('what a page had not sent when it was closed is not paid, and does not leave any more', async () => {
+test('a payment that a closed page had not sent counts as not paid, and can’t be sent any more', async () => {
   const begin = async () => {
     const { paymentHash: id, text: invoice } = makeInvoice(21_000);
     const asked = { id, invoice, purpose: id, sats: satsOf(21), begunMs: Date.now(), comment: '' };
@@ -176,7 +179,7 @@ test('what a page had not sent when it was closed is not paid, and does not leav
   expect(await checkPayment(notes, sent, check)).toEqual({ status: 'unknown' });
 });
 
-test('without a wallet the invoice is shown, and the browser that gets one later pays that same invoice while it can', async () => {
+test('without a wallet the invoice is shown, and a browser wallet found later pays the same invoice', async () => {
   const shown = await zap({ wallet: undefined });
   if (shown.status !== 'manual') throw new Error(shown.status);
   const asked: string[] = [];
@@ -202,7 +205,7 @@ test('without a wallet the invoice is shown, and the browser that gets one later
   expect(asked).toEqual([shown.invoice, shown.invoice, shown.invoice]);
 });
 
-test('whoever asks again while the invoice is still being fetched pays once', async () => {
+test('two concurrent zapMessage calls pay once', async () => {
   const first = zap();
   const slowly: typeof fetch = async (...asked) => {
     await first;

@@ -47,7 +47,7 @@ const publishedOn = (at: 0 | 1) => {
   return list?.tags.map(([, url]) => url);
 };
 
-test('somebody leaves a relay, comes back to it, and takes everything along to a new device', async () => {
+test('an account leaves a relay, returns to it, and has its settings on a new device', async () => {
   const [first, second] = network.relays;
   const page = await arrive('farid');
   await openPublishedList(page);
@@ -83,7 +83,7 @@ test('somebody leaves a relay, comes back to it, and takes everything along to a
   await press(other, 'Sync now', 'Setup synchronized');
 });
 
-test('an account that comes beside another one is as it was left on relays that only it names', async () => {
+test('a second account on a device loads its data from relays that only its own relay list names', async () => {
   const [asked, own] = network.relays;
   const farid = memberNamed('farid');
   const createdAt = Math.floor(Date.now() / 1_000) - 60;

@@ -95,7 +95,7 @@ test.each<[string, (secretKey: Uint8Array) => Promise<Arrival>]>([
       return { page, decrypted: () => [...new Map(ofMethod().map(({ id, params }) => [id, params[1]!])).values()] };
     },
   ],
-])('somebody new comes in with %s, writes, and is asked for each text once', async (name, logIn) => {
+])('a new user logs in with %s and writes, and no text is decrypted twice', async (name, logIn) => {
   const alice = await arrive(member('alice').nsec);
   const { page, decrypted } = await logIn(generateSecretKey());
   await page.waitForURL(mainChat());
@@ -113,31 +113,28 @@ test.each<[string, (secretKey: Uint8Array) => Promise<Arrival>]>([
 test.each<[string, SignerScript, string, MemberName, string]>([
   ['refuses', { refuse: 'Not before breakfast' }, 'Not before breakfast', 'ines', 'Inês Duarte'],
   [
-    'signs as somebody else',
+    'signs as another account',
     { otherAccount: fixedBytes('bob') },
     'Your signer answered for another account',
     'yuki',
     'Yuki Mori',
   ],
-  ['signs other words', { rewrite: 'I resign' }, 'Your signer signed something else', 'sven', 'Sven Aas'],
-])(
-  'when a signer %s, the message says why, and goes out once it is signed',
-  async (_, script, reason, name, author) => {
-    const signer = openSigner(memberNamed(name).secretKey);
-    const [writer, alice] = await Promise.all([arrive(signer.link), arrive(member('alice').nsec)]);
-    signer.script(script);
-    await write(writer, `It was me, ${name}`);
-    await writer.getByText(reason).waitFor();
-    const unsent = message(writer, `It was me, ${name}`);
-    await unsent.getByText('Failed to send.').waitFor();
-    signer.script();
-    await unsent.getByRole('button', { name: 'Retry' }).click();
-    await message(alice, `It was me, ${name}`).getByText(author).waitFor();
-    expect(await conversation(alice).getByText(`It was me, ${name}`).count()).toBe(1);
-  },
-);
+  ['signs another text', { rewrite: 'I resign' }, 'Your signer signed something else', 'sven', 'Sven Aas'],
+])('if a signer %s, the message shows the reason and can be sent again', async (_, script, reason, name, author) => {
+  const signer = openSigner(memberNamed(name).secretKey);
+  const [writer, alice] = await Promise.all([arrive(signer.link), arrive(member('alice').nsec)]);
+  signer.script(script);
+  await write(writer, `It was me, ${name}`);
+  await writer.getByText(reason).waitFor();
+  const unsent = message(writer, `It was me, ${name}`);
+  await unsent.getByText('Failed to send.').waitFor();
+  signer.script();
+  await unsent.getByRole('button', { name: 'Retry' }).click();
+  await message(alice, `It was me, ${name}`).getByText(author).waitFor();
+  expect(await conversation(alice).getByText(`It was me, ${name}`).count()).toBe(1);
+});
 
-test('whoever tires of a signer that says nothing takes the message back into their own hands', async () => {
+test('a message that waits for a silent signer can be discarded', async () => {
   const signer = openSigner(memberNamed('ines').secretKey);
   const ines = await arrive(signer.link);
   signer.script({ silent: true });
@@ -148,7 +145,7 @@ test('whoever tires of a signer that says nothing takes the message back into th
   await expect.poll(() => message(ines, 'Anybody awake?').count()).toBe(0);
 });
 
-test('accounts come and go in two tabs, and both act for the same one', async () => {
+test('when an account is added, switched or logged out in one tab, the other tab follows', async () => {
   const first = await arrive(member('alice').nsec);
   const second = await first.context().newPage();
   await second.goto(mainChat());
@@ -182,7 +179,7 @@ test('accounts come and go in two tabs, and both act for the same one', async ()
   expect([first.url(), second.url()]).toEqual([mainChat(), mainChat()]);
 });
 
-test('settings and read positions follow the account to its other devices', async () => {
+test('settings and read positions are synced to the account’s other devices', async () => {
   await publishSettings(network.relays, 'mateo', { theme: 'light' });
   const [desk, phone, sven] = await Promise.all(['mateo', 'mateo', 'sven'].map((name) => arrive(member(name).nsec)));
   const isDark = (page: Page) => page.evaluate(() => document.documentElement.classList.contains('dark'));
@@ -198,7 +195,7 @@ test('settings and read positions follow the account to its other devices', asyn
   await unread(phone!).waitFor({ state: 'detached' });
 });
 
-test('no secret lies in the clear on the device or in its log, whatever was done there', async () => {
+test('no secret is stored on the device or logged in plain text', async () => {
   await publishSettings(network.relays, 'greta', { theme: 'light' });
   const device = await openDevice();
   await device.addInitScript(() => localStorage.setItem('debugSync', '1'));
@@ -241,7 +238,7 @@ test('no secret lies in the clear on the device or in its log, whatever was done
   expect(Object.entries(secrets).flatMap(([name, secret]) => (found.includes(secret!) ? [name] : []))).toEqual([]);
 });
 
-test('what somebody mutes right before they log out is muted when they come back', async () => {
+test('a channel that was muted right before a logout is still muted after the next login', async () => {
   const page = await arrive(member('bob').nsec);
   const openMenu = () => page.getByRole('link', { name: /^build-logs/ }).click({ button: 'right' });
   await openMenu();

@@ -26,7 +26,7 @@ const hasGlow = (page: Page, text: string) =>
     .first()
     .evaluate((ring) => getComputedStyle(ring).filter !== 'none');
 
-test('a member chooses a look, others see it, and for who wants no effects it is still', async () => {
+test('other members see the Sovra style of a name, without a glow if they reduce effects', async () => {
   const page = await arrive('farid');
   await openPane(page);
   await page.getByRole('button', { name: 'Get Sovra for $0.00/month' }).click();
@@ -72,7 +72,7 @@ test('a member chooses a look, others see it, and for who wants no effects it is
   await page.getByRole('button', { name: 'Get Sovra for $0.00/month' }).waitFor();
 });
 
-test('a gift link opens without an account, and whoever has it can claim it', async () => {
+test('a gift link opens without an account, and several users can claim it', async () => {
   const giver = await arrive('ines');
   await openPane(giver);
   await giver.getByRole('button', { name: 'Gift Sovra' }).click();

@@ -44,7 +44,7 @@ async function post(page: Page, link: string): Promise<void> {
   await composer(page).press('Enter');
 }
 
-test('a theme with colours, font and background holds after a reload and on a second device, and others can take it', async () => {
+test('a published theme survives a reload, reaches a second device, and can be used by other members', async () => {
   const page = await arrive('farid');
   const other = await arrive('farid', PHONE);
   await openSettings(page, 'appearance');
@@ -85,7 +85,7 @@ test('a theme with colours, font and background holds after a reload and on a se
   await guest.getByText('by Farid').first().waitFor();
 });
 
-test('an emoji pack is made, used, shared and added', async () => {
+test('an emoji pack can be created, shared, added and used', async () => {
   const page = await arrive('ines');
   await openSettings(page, 'emojis');
   await page.getByRole('button', { name: 'Create emoji pack' }).click();

@@ -29,7 +29,7 @@ async function pictureOf(page: Page): Promise<Buffer> {
   return Buffer.from(bytes);
 }
 
-test('another member sees a new name, picture and field without a reload', async () => {
+test('another member sees a new name, avatar and profile field without a reload', async () => {
   const [farid, bob] = await Promise.all([arrive('farid'), arrive('bob')]);
   await chooseFromAccountMenu(farid, /^Farid/, 'Edit profile');
   const settings = farid.getByRole('dialog', { name: 'Settings' });
@@ -74,7 +74,7 @@ test('another member sees a new name, picture and field without a reload', async
   await message.getByRole('button', { name: 'Farid of the long cable' }).waitFor();
 });
 
-test('on a phone a profile says what can be done, fits, and Back leads to the page beneath', async () => {
+test('a profile fits on a phone, its actions work, and Back returns to the channel', async () => {
   const page = await arrive('greta', PHONE);
   await openProfile(page, 'Bob Lindqvist');
   const profile = profileOf(page);
@@ -93,7 +93,7 @@ test('on a phone a profile says what can be done, fits, and Back leads to the pa
   expect(page.url()).toContain(inject('network').mainChannelId);
 });
 
-test('a link to somebody invites who has no account, and opens the profile for who has one', async () => {
+test('a profile link invites visitors to join, and opens the profile for members', async () => {
   const { app } = inject('network');
   const { pubkey } = member('bob');
   const visitor = await openPage(PHONE);

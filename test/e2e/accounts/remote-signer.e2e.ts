@@ -45,8 +45,8 @@ async function talkPrivately(page: Page, name: string): Promise<void> {
   await composer(page).waitFor();
 }
 
-describe('a member with a signer elsewhere', needs('remote-signer'), () => {
-  test('signs in by its address, talks, reacts, and hears private answers at once', async () => {
+describe('a member with a remote signer', needs('remote-signer'), () => {
+  test('logs in by the signer’s link, writes, reacts, and receives direct messages immediately', async () => {
     const signer = await startSigner('ines');
     const [ines, bob] = await Promise.all([openPage(), arrive('bob')]);
     await signIn(ines, signer.address);
@@ -68,7 +68,7 @@ describe('a member with a signer elsewhere', needs('remote-signer'), () => {
     await messageOf(ines, 'Always').waitFor({ timeout: 10_000 });
   });
 
-  test('signs in by the code on the screen; what waits for the signer leaves once it is back, and nothing else asks it', async () => {
+  test('logs in by QR code; a message waits while the signer is offline, and is then signed once', async () => {
     const sven = await openPage();
     await openLogin(sven);
     const signer = await startSigner('sven', await showSignerCode(sven));

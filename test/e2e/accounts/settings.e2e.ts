@@ -32,7 +32,7 @@ const publish = (page: Page, event: NostrEvent) =>
     { event, relays: inject('network').relays },
   );
 
-test('a theme shows at once, after a reload and on another device; text size and calm hold on this one', async () => {
+test('a theme applies immediately and on other devices; text size and effects survive a reload', async () => {
   const page = await arrive('yuki');
   const other = await arrive('yuki');
   await chooseFromAccountMenu(page, 'Yuki Mori', 'Settings');
@@ -59,7 +59,7 @@ test('a theme shows at once, after a reload and on another device; text size and
   expect(await background(page)).toBe(ocean);
 });
 
-test('every theme can be read', async () => {
+test('no theme causes accessibility faults', async () => {
   const page = await arrive('lin');
   await openSettings(page, 'appearance');
   const themes = page.getByRole('main').locator('button[aria-pressed]');
@@ -74,7 +74,7 @@ test('every theme can be read', async () => {
   expect(faults).toEqual([]);
 });
 
-test('the search finds each setting by its title, its description or its help, and it can be changed right there', async () => {
+test('the settings search finds a setting by title, description or help text, and can change it there', async () => {
   const page = await arrive('sven', PHONE);
   await openSettings(page);
   await page.getByRole('button', { name: 'Search settings' }).tap();
@@ -98,7 +98,7 @@ test('the search finds each setting by its title, its description or its help, a
   await expect.poll(() => page.getByRole('switch', { name: 'Clean up links' }).isChecked()).toBe(false);
 });
 
-test('by keyboard somebody mutes a word, and goes back the same way', async () => {
+test('a word can be muted by keyboard, and Escape leads back to the chat', async () => {
   const page = await arrive('jules');
   const message = page.getByRole('article').filter({ hasText: LAST_WORDS });
   await message.waitFor();
@@ -119,7 +119,7 @@ test('by keyboard somebody mutes a word, and goes back the same way', async () =
   await message.waitFor({ state: 'detached' });
 });
 
-test('on a phone an address opens a section, Back leads up to the list, and nothing is too wide', async () => {
+test('on a phone a link opens a settings section, Back leads up to the list, and each section fits', async () => {
   const page = await arrive('mateo', PHONE);
   await publish(page, memberNamed('mateo').sign({ ...BLOCKED_GRETA, created_at: Math.floor(Date.now() / 1_000) }));
   await openSettings(page, 'muted');
@@ -143,7 +143,7 @@ test('on a phone an address opens a section, Back leads up to the list, and noth
   expect(count).toBeGreaterThan(5);
 });
 
-test('what can’t be undone asks first', async () => {
+test('clearing call recordings needs a confirmation', async () => {
   const page = await arrive('amara');
   const recordings = () =>
     page.evaluate(async () => {

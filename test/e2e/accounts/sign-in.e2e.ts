@@ -30,7 +30,7 @@ const landing = () => page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$
 const accountButton = (name: string) =>
   page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]'));
 
-test('after a logout the device knows nothing of the account', async () => {
+test('after a logout, no data of the account is left on the device', async () => {
   const alice = member('alice');
   await signIn(page, alice.nsec);
   await accountButton('Alice').waitFor();
@@ -53,7 +53,7 @@ test('after a logout the device knows nothing of the account', async () => {
   await landing();
 });
 
-test('a second account is added, chosen and left', async () => {
+test('a second account can be added, and logging out one account switches to the other', async () => {
   await signIn(page, member('alice').nsec);
   await chooseFromAccountMenu(page, 'Alice', 'Add another account');
   await enterKey(page, member('bob').nsec);
@@ -64,7 +64,7 @@ test('a second account is added, chosen and left', async () => {
 });
 
 test.each<[string, (remote: RemoteSigner) => Promise<void>]>([
-  ['the link that it gives out', (remote) => signIn(page, remote.link)],
+  ['the signer’s own link', (remote) => signIn(page, remote.link)],
   [
     'the link on the screen',
     async (remote) => {
@@ -75,7 +75,7 @@ test.each<[string, (remote: RemoteSigner) => Promise<void>]>([
       await remote.accept(await page.getByLabel('Signer connect link').inputValue());
     },
   ],
-])('a remote signer signs somebody in by %s', async (_, meet) => {
+])('a remote signer logs in a member by %s', async (_, meet) => {
   const key = decode(member('ines').nsec).data as Uint8Array;
   signer = startRemoteSigner(inject('network').relays, key);
   await meet(signer);

@@ -42,7 +42,7 @@ async function arrive(device: BrowserContext, name: string): Promise<Page> {
   return page;
 }
 
-test('three screens lead from the link to the first message, without a word that only insiders know', async () => {
+test('three screens lead from the invite link to the first message, without technical terms', async () => {
   const page = await openInvite(await openDevice());
   const words = [await shownWords(page)];
   await page.getByRole('button', { name: 'Create account and join' }).click();
@@ -65,7 +65,7 @@ test('three screens lead from the link to the first message, without a word that
   await seen.locator('.avatar [data-shown]').waitFor();
 });
 
-test('a reload, a second tab and a relay that is gone lose nothing', async () => {
+test('a sign-up survives a reload, continues in a second tab, and completes while a relay is down', async () => {
   const device = await openDevice();
   const page = await openInvite(device);
   await page.getByRole('button', { name: 'Create account and join' }).click();
@@ -89,7 +89,7 @@ test('a reload, a second tab and a relay that is gone lose nothing', async () =>
   await textBox(page).waitFor({ timeout: 90_000 }); // the pause grows after each failed attempt
 });
 
-test('a key that was never saved is asked for until it is, and signs in elsewhere', async () => {
+test('the app asks to save a new key until it is saved, and the saved key logs in on another device', async () => {
   const device = await openDevice();
   const page = await arrive(device, 'Vera');
   await chooseFromAccountMenu(page, 'Vera', 'Log out');
@@ -134,7 +134,7 @@ function holdAnswers(): () => void {
   return answer;
 }
 
-test('whoever comes to a new device sees one picture until the messages stand', async () => {
+test('on a new device, the loading screen stays until messages are shown', async () => {
   const page = await (await openDevice()).newPage();
   await openLogin(page);
   await page.evaluate(() => {
@@ -158,7 +158,7 @@ test('whoever comes to a new device sees one picture until the messages stand', 
   expect(await page.evaluate(() => (globalThis as unknown as { framesBetween: number }).framesBetween)).toBe(0);
 });
 
-test('whoever comes back after the browser has emptied its databases sees it again', async () => {
+test('the loading screen is shown again after the browser has emptied its databases', async () => {
   const page = await (await openDevice()).newPage();
   await signIn(page, member('bob').nsec);
   await page.getByRole('article').first().waitFor();

@@ -50,7 +50,7 @@ async function say(page: Page, text: string): Promise<void> {
   await box(page).press('Enter');
 }
 
-test('two people in range write to all and to each other, by no name of theirs, and the device keeps nothing', async () => {
+test('two users in range exchange messages under anonymous names, and nothing is stored on the device', async () => {
   const air = openAir();
   const alice = await air.arrive('alice', 'a1a1000000000a11', DESK, 'light');
   await alice.getByRole('main').getByRole('button', { name: 'Turn on mesh chat' }).click();
@@ -94,7 +94,7 @@ test('two people in range write to all and to each other, by no name of theirs, 
   }
 });
 
-test('without a network the program opens where people nearby are', async () => {
+test('without a network, the app opens the mesh chat', async () => {
   const page = await openAir().arrive('ines', '1e50000000001e50', PHONE);
   await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { get: () => false }));
   await page.goto(inject('network').app);

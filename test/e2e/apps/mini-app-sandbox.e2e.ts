@@ -72,7 +72,7 @@ async function outcome(app: App, attempt: string): Promise<unknown> {
   return ((await own()) as { result?: unknown }).result;
 }
 
-test('an app calls no server, by whatever way', async () => {
+test('a mini-app cannot send requests to any server', async () => {
   await Promise.all([
     ...['load', 'send', 'slipOut', 'answerItself'].map(async (attempt) => {
       const page = await openPage();
@@ -94,7 +94,7 @@ test('an app calls no server, by whatever way', async () => {
   expect(calls).toEqual([]);
 });
 
-test('it reads nothing of the page, speaks only for itself, and not too much', async () => {
+test('a mini-app cannot read the page, send updates for another app or send too many of them', async () => {
   const page = await openPage();
   page.on('dialog', (dialog) => void dialog.accept());
   const app = await start(page, 'hostile');
@@ -127,7 +127,7 @@ const longestPauseMs = (page: Page): Promise<number> =>
     return longest;
   });
 
-test.each(['freeze', 'exhaust', 'flood', 'repeat'])('it can not stop the page: %s', async (attempt) => {
+test.each(['freeze', 'exhaust', 'flood', 'repeat'])('a mini-app cannot block the page: %s', async (attempt) => {
   const page = await openPage();
   const app = await start(page, 'hostile');
   await app.evaluate((opened) => {
@@ -140,13 +140,13 @@ test.each(['freeze', 'exhaust', 'flood', 'repeat'])('it can not stop the page: %
   if (['flood', 'repeat'].includes(attempt)) await page.getByText('This app was stopped').waitFor();
 });
 
-test('nor by few messages that take long to read', async () => {
+test('a mini-app that sends updates which take long to read is stopped', async () => {
   const page = await openPage();
   await order(await start(page, 'hostile'), 'crowd');
   await page.getByText('This app was stopped').waitFor();
 });
 
-test('whoever writes beside it keeps the keyboard', async () => {
+test('a mini-app that takes the focus is stopped, and typed text stays in the text box', async () => {
   const page = await openPage();
   const app = await start(page, 'hostile');
   await page.evaluate(() => {
@@ -161,7 +161,7 @@ test('whoever writes beside it keeps the keyboard', async () => {
   expect(await page.locator('textarea').last().inputValue()).toBe('my secret');
 });
 
-test('an archive that would fill the memory stays closed', async () => {
+test('an archive that would fill the memory is not loaded', async () => {
   const page = await openPage();
   const bomb = zipSync({ 'index.html': new Uint8Array(200 * 2 ** 20) }, { level: 1 });
   const url = network.media.put(bomb, WEBXDC_MIME, 'nobody');
@@ -169,14 +169,14 @@ test('an archive that would fill the memory stays closed', async () => {
   await page.frameLocator('iframe').getByText('Archive not loaded').waitFor();
 });
 
-test('cookies that it sets for the whole site keep nobody out', async () => {
+test('cookies that a mini-app sets for the whole site do not block the page', async () => {
   const page = await openPage();
   expect(await outcome(await start(page, 'hostile'), 'stuff')).toBe(true);
   const answer = await page.goto(`${network.info.page}/robots.txt`);
   expect(answer?.status()).toBe(200);
 });
 
-test('where the browser blocks the storage of other sites, the page says why no app starts', async () => {
+test('if the browser blocks third-party storage, the page explains why no mini-app starts', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'blocking-'));
   await mkdir(join(profile, 'Default'));
   const preferences = { profile: { cookie_controls_mode: 1, block_third_party_cookies: true } };
@@ -195,7 +195,7 @@ test('where the browser blocks the storage of other sites, the page says why no 
   await rm(profile, { recursive: true });
 });
 
-test('an app shares its state, and keeps to its own session what it stores', async () => {
+test('a mini-app keeps its shared state after a reload, and its storage is separate for each session', async () => {
   const page = await openPage();
   const frame = page.frameLocator('iframe');
   const app = await start(page, 'list');

@@ -99,7 +99,7 @@ async function shareList(first: Page, second: Page, text: string, game = 'Logboo
   await card(second, text).getByRole('button', { name: 'Launch' }).waitFor();
 }
 
-test('in a channel', async () => {
+test('a mini-app in a channel shares its state, also after a member was offline', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await shareList(alice, bob, `Who brings what at ${Date.now()}?`);
   // On a phone with an open keyboard, the message box must stay visible.
@@ -110,7 +110,7 @@ test('in a channel', async () => {
   expect(await app(alice).isVisible()).toBe(true);
 });
 
-test('found by a search, it runs in its own channel, where nobody else reads what is done in it', async () => {
+test('a mini-app started from search results writes only to its own private channel', async () => {
   const owner = await arrive('owner');
   const { communityId, mainChannelId, page } = inject('network');
   await owner.getByRole('link', { name: PRIVATE_CHANNEL.name }).first().click();
@@ -136,7 +136,7 @@ test('found by a search, it runs in its own channel, where nobody else reads wha
   expect((await written())[0]?.tags).toContainEqual(['channel', channelId]);
 });
 
-test('in a relay group, where two also play, and see at once where the other one aims', async () => {
+test('a mini-app in a relay group shares its state, and a game shows the opponent’s pointer', async () => {
   await setServers('greta', inject('network').groups.relay);
   const pages = await Promise.all([arrive('owner'), arrive('greta')]);
   const { groups, page } = inject('network');
@@ -162,7 +162,7 @@ test('in a relay group, where two also play, and see at once where the other one
   await game(pages[1]).getByText('It is your turn.').waitFor();
 });
 
-test('after a ban the others go on under new keys, without what the banned one has done', async () => {
+test('after a ban, a mini-app continues with new keys and without the banned member’s entries', async () => {
   const network = await startNetworkWithTools();
   onTestFinished(() => network.close());
   const [alice, bob, jules] = await Promise.all(
@@ -192,7 +192,7 @@ test('after a ban the others go on under new keys, without what the banned one h
   expect((await entriesOf(alice!)).join()).not.toContain('Junk');
 });
 
-test('in a private conversation', async () => {
+test('a mini-app and "Watch together" work in direct messages', async () => {
   const [greta, yuki] = await Promise.all([arrive('greta'), arrive('yuki')]);
   for (const page of [greta, yuki]) await page.getByRole('link', { name: /^Direct messages/ }).click();
   await greta.getByRole('complementary').getByRole('button', { name: 'New message' }).click();

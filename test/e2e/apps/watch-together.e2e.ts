@@ -56,7 +56,7 @@ async function untilTogether(pages: readonly Page[], read: typeof inFilm, doing:
   await expect.poll(spread, { timeout: 60_000 }).toSatisfy((apart) => typeof apart === 'number' && apart <= 2);
 }
 
-test('play, pause, seek and queue are the same for all, and no message ends it', async () => {
+test('play, pause, seek and queue are synchronised, and invalid messages do not end the session', async () => {
   const film = network.media.put(
     await makeFilm(browser, { width: 160, height: 90, seconds: 60, isWebm: true }),
     'video/webm',

@@ -5,13 +5,13 @@ import type { DesktopShellBridge } from '#src/core/desktop/types.ts';
 import { needs } from '../../real-servers.ts';
 import { type CallerName, heardBy, joinVoice, openCallers, unmute } from '../support/callers.ts';
 
-describe('sound in a call', needs('livekit-server'), () => {
+describe('audio in a call', needs('livekit-server'), () => {
   const { arrive } = openCallers();
   const hears = (page: Page, ...names: readonly CallerName[]) =>
     expect.poll(() => heardBy(page), { timeout: 60_000 }).toEqual(names);
   const openSettings = (page: Page) => page.getByRole('button', { name: 'Audio settings' }).first().click();
 
-  test('devices, filters and volumes change at once, and the call goes on', async () => {
+  test('devices, filters and volumes can be changed without interrupting the call', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
     for (const page of [alice, bob]) await joinVoice(page);
     await unmute(alice);
@@ -50,7 +50,7 @@ describe('sound in a call', needs('livekit-server'), () => {
     await expect.poll(loudness).toBeGreaterThan(0.5 * asSent);
   });
 
-  test('a key of the desktop shell is held to talk, until the microphone’s own button is pressed', async () => {
+  test('push to talk transmits while the key is held, until the user unmutes the microphone', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
     await alice.evaluate(installShell);
     for (const page of [alice, bob]) await joinVoice(page);

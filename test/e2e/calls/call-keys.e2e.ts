@@ -20,7 +20,7 @@ describe('a call during a ban', needs('livekit-server'), () => {
   const hears = (page: Page, ...names: readonly CallerName[]) =>
     expect.poll(() => heardBy(page), { timeout: 60_000 }).toEqual(names);
 
-  test('the others go on with what they say and show, and only who has their keys hears it', async () => {
+  test('continues with new keys, and neither the banned member nor an intruder can listen', async () => {
     const names = ['alice', 'bob', 'owner', 'bob'] as const;
     const [alice, bob, owner, defiant] = await Promise.all(names.map((name) => arrive(name)));
     for (const page of [alice!, bob!, owner!]) {

@@ -14,7 +14,7 @@ describe('the stage of a call', needs('livekit-server'), () => {
       [...document.querySelectorAll('video')].filter(({ paused }) => !paused).map((v) => v.videoWidth),
     );
 
-  test('pictures follow whoever looks elsewhere, and muted means silent even when muting fails', async () => {
+  test('keeps the video visible on other pages, and silences a muted member even if muting fails', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob', PHONE)]);
     await bob.getByRole('button', { name: 'Back to channels' }).tap();
     await Promise.all([joinVoice(alice), joinVoice(bob)]);

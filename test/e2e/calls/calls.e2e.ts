@@ -9,7 +9,7 @@ describe('a call in a channel', needs('livekit-server'), () => {
   const hears = (page: Page, ...names: readonly CallerName[]) =>
     expect.poll(() => heardBy(page), { timeout: 90_000 }).toEqual(names);
 
-  test('everybody hears the others, wherever they are in the program', async () => {
+  test('lets members hear each other on every page, and again after a reload', async () => {
     const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
     for (const page of [alice, bob]) {
       await joinVoice(page);
@@ -36,7 +36,7 @@ describe('a call in a channel', needs('livekit-server'), () => {
     await hears(bob, 'alice', 'owner');
   });
 
-  test('nobody is lost when all servers are out of reach for a while, nor when one is killed', async () => {
+  test('recovers after all servers were unreachable, and after one was killed', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
     for (const page of [alice, bob]) {
       await joinVoice(page);

@@ -4,13 +4,13 @@ import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
 import { type CallerName, heardBy, joinVoice, openCallers, publishVoiceAs, unmute } from '../support/callers.ts';
 
-describe('calls in the column of channels', needs('livekit-server'), () => {
+describe('calls in the channel list', needs('livekit-server'), () => {
   const { arrive, voice } = openCallers();
   const row = (page: Page, channel: string) =>
     page.locator('.group\\/row', { has: page.getByRole('link', { name: channel }) });
   const people = (page: Page, channel: string) => row(page, channel).getByRole('listitem');
 
-  test('people are seen below the channel, and muted, moved and sent away from there', async () => {
+  test('the channel list shows participants, whom moderators can mute, move and disconnect', async () => {
     // If the first broker is dead, everybody uses the second.
     voice().brokers[0].script({ dead: true });
     const [alice, owner, bob] = await Promise.all([arrive('alice'), arrive('owner'), arrive('bob')]);
@@ -30,7 +30,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     await expect.poll(() => people(bob, 'workbench').count()).toBe(0);
   });
 
-  test('by keyboard alone somebody joins a call, writes elsewhere and leaves it, and never loses the focus', async () => {
+  test('a member can join a call, write messages and leave it by keyboard without losing the focus', async () => {
     const page = await arrive('alice');
     const { keyboard } = page;
     const button = (name: string) => page.getByRole('button', { name, exact: true }).first();
@@ -76,7 +76,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     expect(await page.evaluate(() => (globalThis as { lostKeys?: string[] }).lostKeys)).toEqual([]);
   });
 
-  test('the page about the community tells who talks where, and leads there', async () => {
+  test('the Pulse page shows how many members are in calls, and lets others join', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
     await joinVoice(alice);
     const openPulse = async (page: Page) => {
@@ -90,7 +90,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     await (await openPulse(alice)).getByRole('button', { name: '2 in voice' }).waitFor();
   });
 
-  test('whom moderators silence or send away can no longer be heard', async () => {
+  test('a member who is muted, timed out, kicked or denied by a moderator can no longer be heard', async () => {
     const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
     for (const page of [alice, bob]) {
       await joinVoice(page);

@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
 import { type CallerName, heardBy, openCallers } from '../support/callers.ts';
 
-describe('a call between two people', needs('livekit-server'), () => {
+describe('a call between two users', needs('livekit-server'), () => {
   const { arrive } = openCallers();
   const hears = (page: Page, ...names: readonly CallerName[]) =>
     expect.poll(() => heardBy(page), { timeout: 60_000 }).toEqual(names);
@@ -35,7 +35,7 @@ describe('a call between two people', needs('livekit-server'), () => {
     return page;
   }
 
-  test('it rings on every device of the other, and goes on with the one that answers', async () => {
+  test('rings on all devices of the other user, and continues on the one that accepts', async () => {
     const [alice, desk, laptop] = await Promise.all([meet('alice', 'Bob'), meet('bob', 'Alice'), meet('bob', 'Alice')]);
     await button(alice, 'Start voice call').click();
     await Promise.all([desk, laptop].map((page) => ringing(page).waitFor()));
@@ -56,7 +56,7 @@ describe('a call between two people', needs('livekit-server'), () => {
     await mark(laptop).waitFor({ state: 'detached' });
   });
 
-  test('of two who call at once, both reach the person, one after the other', async () => {
+  test('rings after another incoming call that arrived at the same time', async () => {
     const [bob, alice, owner] = await Promise.all([
       meet('bob', 'Alice', 'Oona'),
       meet('alice', 'Bob'),
@@ -76,7 +76,7 @@ describe('a call between two people', needs('livekit-server'), () => {
     await hears(bob, names[1] === 'Alice' ? 'alice' : 'owner');
   });
 
-  test('two who call each other at once are in one call, and whoever calls then hears that they talk', async () => {
+  test('connects two users who call each other at the same time, and is reported to a third caller', async () => {
     const [alice, bob, owner] = await Promise.all([
       meet('alice', 'Oona', 'Bob'),
       meet('bob', 'Alice'),

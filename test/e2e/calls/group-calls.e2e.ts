@@ -6,7 +6,7 @@ import { needs } from '../../real-servers.ts';
 import { heardBy, openCallers, unmute } from '../support/callers.ts';
 import { signServers } from '../support/set-servers.ts';
 
-describe("a call in a relay's group", needs('livekit-server'), () => {
+describe('a call in a relay group', needs('livekit-server'), () => {
   const { arrive, relays } = openCallers();
 
   async function openGroup(page: Page): Promise<void> {
@@ -15,7 +15,7 @@ describe("a call in a relay's group", needs('livekit-server'), () => {
   }
   const people = (page: Page) => page.getByRole('complementary').first().getByRole('list', { name: '2 in voice' });
 
-  test('members hear each other, and others see who is there', async () => {
+  test('lets members hear each other, and shows its participants to other members', async () => {
     const names = ['alice', 'bob', 'owner'] as const;
     const lists = names.map((name) => signServers(name, [inject('network').groups.relay]));
     for (const relay of relays()) relay.add(...lists);

@@ -19,13 +19,13 @@ import { spoilCall } from '../support/hostile-caller.ts';
 /** `SPOIL_SECONDS=180` floods the call for three minutes. */
 const LONG_MS = Number(process.env.SPOIL_SECONDS ?? 10) * 1_000;
 
-describe('a call that a member tries to spoil', needs('livekit-server'), () => {
+describe('a call that a member tries to disrupt', needs('livekit-server'), () => {
   const { arrive, relays, voice } = openCallers();
   const people = (page: Page) =>
     page.locator('.group\\/row', { has: page.getByRole('link', { name: 'on-air' }) }).getByRole('listitem');
   const hears = (page: Page, ...names: readonly CallerName[]) => expect.poll(() => heardBy(page)).toEqual(names);
 
-  test('everybody hears and sees the others as before, and so does somebody who comes later', async () => {
+  test('still works for its participants and for members who join later', async () => {
     const [alice, bob, owner, ines] = await Promise.all(
       (['alice', 'bob', 'owner', 'ines'] as const).map((name) => arrive(name)),
     );
@@ -53,7 +53,7 @@ describe('a call that a member tries to spoil', needs('livekit-server'), () => {
     }
   });
 
-  test('who was banned hears nothing more, although the keys stay the same', async () => {
+  test('excludes a banned member, even if the keys stay the same', async () => {
     const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
     for (const page of [alice, bob, owner]) {
       await joinVoice(page);

@@ -8,7 +8,7 @@ import { ban, joinVoice, openCallers, TONES, unmute, visit } from '../support/ca
 describe('a recorded call', needs('livekit-server'), () => {
   const { arrive } = openCallers({ isClosed: true });
 
-  test('holds who agrees, goes on after a ban, and outlives the page', async () => {
+  test('contains only members who agree, continues after a ban, and is recovered after the page closed', async () => {
     const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
     for (const page of [alice, bob]) {
       await joinVoice(page);

@@ -7,7 +7,7 @@ import { joinVoice, openCallers } from '../support/callers.ts';
 describe('a shared screen', needs('livekit-server'), () => {
   const { arrive } = openCallers();
 
-  test('arrives in the chosen quality, at those who want to see it', async () => {
+  test('is sent in the chosen quality, and only to members who watch it', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
     await Promise.all([joinVoice(alice), joinVoice(bob)]);
     const button = (page: Page, name: string) => page.getByRole('button', { name }).first();

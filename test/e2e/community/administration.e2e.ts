@@ -66,7 +66,7 @@ async function act<Name extends ActionName>(
 const channelOn = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
 const isGone = (page: Page, name: string) => expect.poll(() => channelOn(page, name).count()).toBe(0);
 
-test('somebody founds a community, and others come in by its link', async () => {
+test('an owner can create a community, and others can join by its invite link', async () => {
   const communityId = await owner.evaluate(() => globalThis.communityTools!.found('Harbour'));
   await act(owner, 'createChannel', { name: 'tides' }, communityId);
   const url = await act(owner, 'createInviteLink', {}, communityId);
@@ -75,7 +75,7 @@ test('somebody founds a community, and others come in by its link', async () => 
   expect(await act(owner, 'listChannels', undefined, communityId)).toEqual(['general', 'private', 'tides']);
 });
 
-test('a moderator runs the channels; a member can’t, not even by hand', async () => {
+test('a moderator can manage channels; a member cannot, even with a forged event', async () => {
   const run = Date.now();
   const [first, name, category] = [`lost-and-found-${run}`, `lost-things-${run}`, `Attic ${run}`];
   const { channelIdHex } = await act(moderator, 'createChannel', { name: first });
@@ -98,7 +98,7 @@ test('a moderator runs the channels; a member can’t, not even by hand', async 
   await isGone(member, name);
 });
 
-test('channels stand where a moderator has put them', async () => {
+test('a channel that a moderator moves has its new position for all members', async () => {
   const [a, b] = ['a', 'b'].map((name) => `${name}-${Date.now()}`);
   const order = async () => (await act(member, 'listChannels', undefined)).filter((name) => name === a || name === b);
   const ids: ChannelId[] = [];
@@ -109,7 +109,7 @@ test('channels stand where a moderator has put them', async () => {
   expect(await order()).toEqual([b, a]);
 });
 
-test('a link lets strangers in until it ends or is revoked', async () => {
+test('an invite link works until it expires or is revoked', async () => {
   const endMs = Date.now() + 3_000;
   const [kept, ended] = [
     await act(moderator, 'createInviteLink', {}),
@@ -128,7 +128,7 @@ test('a link lets strangers in until it ends or is revoked', async () => {
   await stranger.getByText('this invite link has expired').waitFor();
 });
 
-test('a restricted channel is written in by its writers, also after a reload, and by nobody else', async () => {
+test('only members with write permission can write in a restricted channel, also after a reload', async () => {
   const logBook = `log-book-${Date.now()}`;
   const { channelIdHex: scope } = await act(owner, 'createChannel', { name: logBook });
   const { pubkey: id } = network.info.members.find(({ name }) => name === 'greta')!;

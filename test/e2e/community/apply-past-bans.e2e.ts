@@ -13,7 +13,7 @@ import { openLogin, enterKey } from '../support/steps.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true, isClosed: true, hasForm: true });
 
-test('whoever was approved before a ban comes in after it, whatever the banned one makes of the form', async () => {
+test('an applicant approved before a ban can join after it, even if the banned member forges the form', async () => {
   const newcomer = await openPage();
   await openLogin(newcomer);
   await enterKey(newcomer, nsecEncode(generateSecretKey()));

@@ -58,7 +58,7 @@ async function forgeApproval(newcomer: Page): Promise<void> {
   socket.close();
 }
 
-test('the owner writes the form, a newcomer fills it in, and only the answer of the staff lets them in', async () => {
+test('an applicant fills in the owner’s form, and can join only after the staff have approved', async () => {
   const owner = await arrive('owner');
   await owner.getByRole('button', { name: /Community menu/ }).click();
   await owner.getByRole('button', { name: 'Community settings' }).click();

@@ -79,7 +79,7 @@ async function writeAreas(page: Page): Promise<ContentFile> {
   return JSON.parse(await readFile(await download.path(), 'utf8')) as ContentFile;
 }
 
-test('areas that staff write down stand in profiles, with what members know and what staff confirm', async () => {
+test('profiles show the areas that staff defined, members selected and staff confirmed', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin', PHONE)]);
   await Promise.all([isOld(owner, 'owner'), isOld(lin, 'lin')]);
   const file = await writeAreas(owner);
@@ -110,7 +110,7 @@ test('areas that staff write down stand in profiles, with what members know and 
   await profile.getByRole('group', { name: 'Crafts' }).first().getByText('Iron').waitFor();
 });
 
-test('two people write down areas at once, and both lists stay', async () => {
+test('areas added on two devices at the same time are all kept', async () => {
   const [desk, phone] = await Promise.all([arrive('owner'), arrive('owner', PHONE)]);
   await Promise.all([desk, phone].map((page) => isOld(page, 'owner')));
   await writeAreas(desk);
@@ -129,26 +129,29 @@ test('two people write down areas at once, and both lists stay', async () => {
   }
 });
 
-test.runIf(isNewcomer(Date.now()))('newcomers are asked once, and can say no', async () => {
-  const owner = await arrive('owner');
-  await isOld(owner, 'owner');
-  await writeAreas(owner);
-  const newcomer = await openPage(PHONE);
-  await signIn(newcomer, nsecEncode(generateSecretKey()));
-  const question = newcomer.getByRole('dialog', { name: 'Crafts' });
-  await question.getByRole('button', { name: 'Glass' }).tap();
-  expect(await pageFaults(newcomer)).toEqual([]);
-  await question.getByRole('button', { name: 'Skip' }).tap();
-  await question.waitFor({ state: 'detached' });
-  await newcomer.reload();
-  // The profile asks the same question, so once it is shown, everything that the question depends on has loaded.
-  await newcomer.getByRole('button', { name: 'Back to channels' }).tap();
-  await newcomer.getByRole('link', { name: 'Profile' }).tap();
-  await newcomer.getByRole('button', { name: 'Glass' }).waitFor();
-  await newcomer.getByRole('button', { name: 'Back to channels' }).tap();
-  await newcomer.getByRole('link', { name: 'Chat' }).last().tap();
-  await newcomer.getByRole('textbox', { name: 'Message #Chat' }).fill('Hello from the new one');
-  await newcomer.getByRole('button', { name: 'Send message' }).tap();
-  await newcomer.getByRole('article').filter({ hasText: 'Hello from the new one' }).waitFor();
-  expect(await question.count()).toBe(0);
-});
+test.runIf(isNewcomer(Date.now()))(
+  'newcomers are asked about their areas once, and can skip the question',
+  async () => {
+    const owner = await arrive('owner');
+    await isOld(owner, 'owner');
+    await writeAreas(owner);
+    const newcomer = await openPage(PHONE);
+    await signIn(newcomer, nsecEncode(generateSecretKey()));
+    const question = newcomer.getByRole('dialog', { name: 'Crafts' });
+    await question.getByRole('button', { name: 'Glass' }).tap();
+    expect(await pageFaults(newcomer)).toEqual([]);
+    await question.getByRole('button', { name: 'Skip' }).tap();
+    await question.waitFor({ state: 'detached' });
+    await newcomer.reload();
+    // The profile asks the same question, so once it is shown, everything that the question depends on has loaded.
+    await newcomer.getByRole('button', { name: 'Back to channels' }).tap();
+    await newcomer.getByRole('link', { name: 'Profile' }).tap();
+    await newcomer.getByRole('button', { name: 'Glass' }).waitFor();
+    await newcomer.getByRole('button', { name: 'Back to channels' }).tap();
+    await newcomer.getByRole('link', { name: 'Chat' }).last().tap();
+    await newcomer.getByRole('textbox', { name: 'Message #Chat' }).fill('Hello from the new one');
+    await newcomer.getByRole('button', { name: 'Send message' }).tap();
+    await newcomer.getByRole('article').filter({ hasText: 'Hello from the new one' }).waitFor();
+    expect(await question.count()).toBe(0);
+  },
+);

@@ -12,7 +12,7 @@ const channelsIn = (page: Page, category: string) =>
     .getByRole('link')
     .evaluateAll((rows) => rows.map((row) => row.querySelector('span')?.textContent));
 
-test('a channel that is dragged into another category stands there for everybody', async () => {
+test('a channel dragged or moved by keyboard to another position moves for all members', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   const link = (name: string) => owner.getByRole('link', { name: new RegExp(`^${name}`) });
   // Dragging only works once the rest of the page has loaded.
@@ -39,7 +39,7 @@ test('a channel that is dragged into another category stands there for everybody
   expect((await channelsIn(owner, 'Workshop'))[0]).toBe('noticeboard');
 });
 
-test('a channel is closed to members and opened again in the settings', async () => {
+test('a channel can be made private and public again in the community settings', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   const seen = lin.getByRole('link', { name: /^pass-times/ });
   await owner.getByRole('button', { name: /Community menu/ }).click();

@@ -47,7 +47,7 @@ async function ban(device: Page, target: Pubkey, closesPage = false): Promise<un
   return outcome;
 }
 
-test('a ban changes the keys for everybody else, also when the page closes in the middle', async () => {
+test('a ban changes the community’s keys, even if the page closes during the ban', async () => {
   const [owner, ines] = [await openDevice('owner'), await openDevice('ines')];
   const permissions = DEFAULT_EVERYONE_PERMISSIONS | P.MANAGE_ROLES | P.BAN;
   const fields = { name: 'Warden', permissions, color: 0 };

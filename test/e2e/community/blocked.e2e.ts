@@ -23,7 +23,7 @@ async function block(page: Page, scope: BlocklistScope, id: string): Promise<voi
   });
 }
 
-test('an invite to a blocked community leads to the end of the game, and from there to the start', async () => {
+test('an invite to a blocked community shows an "unavailable" page with a link to the start page', async () => {
   const page = await pages.openPage(PHONE);
   const { communityId, inviteUrl } = inject('network');
   await block(page, 'community', communityId);
@@ -39,7 +39,7 @@ test('an invite to a blocked community leads to the end of the game, and from th
   await page.waitForURL(`${inject('network').app}/`);
 });
 
-test('nothing of a blocked account is shown, and its profile can be closed', async () => {
+test('the profile of a blocked account shows only that it is unavailable, and can be closed', async () => {
   const page = await pages.openPage(DESK);
   const { pubkey } = member('bob');
   await block(page, 'user', pubkey);

@@ -4,7 +4,7 @@ import { openMemberPages, PHONE } from '../support/member-pages.ts';
 
 const { arrive } = openMemberPages();
 
-test('members stand beside the conversation, those first who are here, and can be found', async () => {
+test('the member list shows online members first and can be searched', async () => {
   const [alice] = await Promise.all([arrive('alice'), arrive('lin')]);
   const list = alice.getByRole('complementary', { name: 'Members' });
   await list.getByRole('button', { name: /^Online ·/ }).waitFor();
@@ -19,7 +19,7 @@ test('members stand beside the conversation, those first who are here, and can b
   await list.waitFor({ state: 'detached' });
 });
 
-test('one key leads to a channel, a person and a message', async () => {
+test('the shortcut Ctrl+K finds channels, messages and settings', async () => {
   const page = await arrive('greta');
   const field = page.getByRole('combobox', { name: 'Where would you like to go?' });
   const goTo = async (text: string, option: RegExp) => {
@@ -45,7 +45,7 @@ test('one key leads to a channel, a person and a message', async () => {
   await page.getByRole('dialog', { name: 'Settings' }).waitFor();
 });
 
-test('on a phone the members open as a sheet, which makes way for whoever is mentioned', async () => {
+test('on a phone the member list opens as a sheet, which closes after a mention is chosen', async () => {
   const page = await arrive('greta', PHONE);
   const sheet = page.getByRole('dialog', { name: 'Members' });
   const openSheet = async () => {

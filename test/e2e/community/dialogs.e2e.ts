@@ -34,7 +34,7 @@ async function write(page: Page, text: string): Promise<void> {
   await messageWith(page, text).waitFor();
 }
 
-test('messages kept under a title go on as a conversation, whose beginning survives a reload, for all who have its link', async () => {
+test('selected messages become a dialog, which others open by its link and continue', async () => {
   const greta = await arrive('greta');
   await greta.getByRole('button', { name: 'Select messages' }).click();
   await greta.getByText('Selected: 0').waitFor();
@@ -119,7 +119,7 @@ async function writeThreads(): Promise<void> {
   }
 }
 
-test('a dialog of two threads has both as branches: each opens by its link, is answered there and read by itself', async () => {
+test('a dialog of two threads has a branch for each, with its own link, replies and unread mark', async () => {
   await writeThreads();
   const greta = await arrive('greta');
   await messageWith(greta, 'Who brings cake?').waitFor();
@@ -150,7 +150,7 @@ test('a dialog of two threads has both as branches: each opens by its link, is a
   expect(await pageFaults(yuki)).toEqual([]);
 });
 
-test('a message is found by hashtags, and nobody without the right changes what others have put in order', async () => {
+test('messages can be found by hashtags, and forged changes to dialogs and hashtags have no effect', async () => {
   const [greta, yuki] = await Promise.all([arrive('greta'), arrive('yuki')]);
   const map = messageWith(yuki, 'The map has fourteen balconies');
   await map.click({ button: 'right' });
@@ -210,7 +210,7 @@ test('a message is found by hashtags, and nobody without the right changes what 
   await card.waitFor();
 });
 
-test('who reads a word that its writer has defined is told what it means, and all find what members share', async () => {
+test('readers see the definitions of words, except those by a blocked member', async () => {
   const [bob, lin] = await Promise.all([arrive('bob'), arrive('lin')]);
   const openDefinitions = async (page: Page) => {
     await page.getByRole('button', { name: 'More options' }).first().click();

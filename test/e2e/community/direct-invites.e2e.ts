@@ -53,7 +53,7 @@ async function invite(page: Page, name: string): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
-test('an invite names who has sent it, and is declined or taken', async () => {
+test('a direct invite shows its sender, and can be declined or accepted', async () => {
   const [alice, greta] = await Promise.all([arrive('alice'), arriveOutside('greta')]);
   const notice = greta.getByRole('status').filter({ hasText: 'New community invite' });
   // The notice disappears after a few seconds.
@@ -71,7 +71,7 @@ test('an invite names who has sent it, and is declined or taken', async () => {
   await greta.getByText('Ours only reaches the stairs.').first().waitFor();
 });
 
-test('a stranger’s invite waits for the extension, and loads nothing from outside before the person agrees', async () => {
+test('a stranger’s invite loads no images or relays until the user agrees', async () => {
   const relay = relayUrl();
   const watching = 'watching.example';
   const picture = `https://${watching}/pixel.png`;

@@ -10,7 +10,7 @@ const { arrive } = openMemberPages();
 const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true });
 const openCommunities = (page: Page) => page.goto(`${inject('network').app}/discover?tab=communities`);
 
-test('a member looks through communities and themes, and finds the way into one', async () => {
+test('a member can search communities and themes in Discover, and join by an invite link', async () => {
   const page = await arrive('jules');
   await openCommunities(page);
   const bakers = card(page, 'Bread Before Six');
@@ -57,7 +57,7 @@ test('a member looks through communities and themes, and finds the way into one'
   await page.getByRole('button', { name: 'Use this theme' }).waitFor();
 });
 
-test('without curators somebody can choose to see everything, and go back', async () => {
+test('a user can turn off the curators of Discover to see all communities, and turn them on again', async () => {
   const page = await arrive('greta', PHONE);
   await openCommunities(page);
   await card(page, 'Slow Radio').waitFor();

@@ -27,7 +27,7 @@ async function chooseTime(page: Page, field: string, time: string, isNextDay = f
   await page.getByRole('button', { name: 'Set' }).click();
 }
 
-test('an event is made in Panama, answered in Tokyo, changed for both, and a refused one is not lost', async () => {
+test('an event shows local times in Panama and Tokyo, and can be sent again after a refused signature', async () => {
   // Neither time zone has daylight saving time.
   const owner = await openPage({ ...DESK, timezoneId: 'America/Panama' });
   const [farid] = await Promise.all([

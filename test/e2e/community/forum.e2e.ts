@@ -12,7 +12,7 @@ const titles = (page: Page) =>
     .getByRole('article')
     .evaluateAll((cards) => cards.map((each) => each.getAttribute('aria-label')?.split(' ')[0]));
 
-test('a post finds its readers, who answer it and each other', async () => {
+test('members can write posts in a forum channel, find them, and reply to posts and comments', async () => {
   const [ines, lin] = await Promise.all([arrive('ines'), arrive('lin', PHONE)]);
   await ines.getByRole('link', { name: /^how-to/ }).click();
   await card(ines, 'Your first picture').getByText('4 comments').waitFor();

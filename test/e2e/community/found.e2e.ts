@@ -23,7 +23,7 @@ async function say(page: Page, text: string): Promise<void> {
 }
 const messageOf = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
 
-test('a founded community is written in, and its pages ask nobody whom the operator has not named', async () => {
+test('members can chat in a new community, and its pages contact only the configured hosts', async () => {
   const [relay, media] = [await startTestRelay(), await startMediaServer()];
   const browser = await openBrowser();
   try {

@@ -45,7 +45,7 @@ async function exportHistory(page: Page): Promise<string> {
   return path;
 }
 
-test('the history of a community opens from one file, offline, with its pictures and files', async () => {
+test('an exported community history opens offline from one file, with its images and attachments', async () => {
   const owner = await arrive('owner');
   await write(owner);
   const path = await exportHistory(owner);

@@ -36,7 +36,7 @@ async function placeOfConversation(device: Page): Promise<string> {
   return device.url();
 }
 
-test('somebody signed out sees the invite, signs in with a new key and is inside, on every device', async () => {
+test('a signed-out user sees the invite, signs in with a new key, and is a member on all devices', async () => {
   const key = newKey();
   await page.goto(inject('network').inviteUrl);
   await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
@@ -50,20 +50,20 @@ test('somebody signed out sees the invite, signs in with a new key and is inside
   expect(await placeOfConversation(otherDevice)).toBe(mainChat());
 });
 
-test('a member who opens the link lands in the main chat too', async () => {
+test('a member who opens the invite link is led to the main chat too', async () => {
   await signIn(page, member('alice').nsec);
   await page.goto(inject('network').inviteUrl);
   await acceptInvite();
   expect(await placeOfConversation(page)).toBe(mainChat());
 });
 
-test('a new account comes in without a link', async () => {
+test('a new account joins without an invite link', async () => {
   await openLogin(page);
   await enterKey(page, newKey());
   expect(await placeOfConversation(page)).toBe(mainChat());
 });
 
-test('who leaves is out on every device, and comes back by the link', async () => {
+test('leaving a community applies to all devices, and the invite link lets the user join again', async () => {
   const key = newKey();
   const otherDevice = await openDevice();
   await signIn(page, key);
@@ -82,7 +82,7 @@ test('who leaves is out on every device, and comes back by the link', async () =
   expect(await placeOfConversation(page)).toBe(mainChat());
 });
 
-test('an invite whose relays are away opens when they are back', async () => {
+test('an invite whose relays are down can be opened once they are available again', async () => {
   let isCut = true;
   await page.routeWebSocket(/./, (socket) => void (isCut ? socket.close() : socket.connectToServer()));
   await page.goto(inject('network').inviteUrl);
@@ -92,7 +92,7 @@ test('an invite whose relays are away opens when they are back', async () => {
   await page.getByRole('button', { name: 'Sign in to accept' }).waitFor();
 });
 
-test('a link into the own network is followed only when the person says so', async () => {
+test('an invite with relays in the local network connects to them only after the user agrees', async () => {
   const home = await startOwnRelays({ isClosed: true });
   for (const relay of home.relays) {
     const others = relay.events.filter(({ kind }) => kind !== INVITE_BUNDLE_KIND);
@@ -114,8 +114,8 @@ test('a link into the own network is followed only when the person says so', asy
 
 test.each([
   ['without its secret', (url: string) => url.split('#', 1)[0]!, 'missing its secret'],
-  ['that was cut short', (url: string) => url.slice(0, -4), 'malformed or from a newer client'],
-])('a link %s says what to do', async (_, change, text) => {
+  ['that was truncated', (url: string) => url.slice(0, -4), 'malformed or from a newer client'],
+])('an invite link %s shows what is wrong', async (_, change, text) => {
   await page.goto(change(inject('network').inviteUrl));
   expect(await page.getByRole('alert').textContent()).toContain(text);
   await page.getByRole('link', { name: 'Back to base' }).click();

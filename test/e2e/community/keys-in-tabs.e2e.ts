@@ -59,7 +59,7 @@ async function ban(tab: Page, target: Pubkey, moment?: string): Promise<void> {
 }
 
 test(
-  'a ban whose tab is closed is ended by another, with one new root',
+  'a ban whose tab was closed is completed by another tab, with only one change of keys',
   async () => {
     const moments = ['silence', 'roles', 'encrypting', 'rolling', 'channels'];
     for (const [at, name] of ['tomas', 'yuki', 'greta', 'lin', 'sven'].entries()) {
@@ -76,7 +76,7 @@ test(
 );
 
 test(
-  'two bans in two tabs hold, and each locks out',
+  'two bans in two tabs at the same time both take effect',
   async () => {
     const epoch = await rootEpoch();
     const names = ['farid', 'mateo'];
@@ -94,7 +94,7 @@ test(
 );
 
 test(
-  'a private channel whose new key is under way in a tab that is closed gets it once, as after a change of roles',
+  'a change of a private channel’s key is completed exactly once after its tab was closed',
   async () => {
     const findPrivate = ({ state }: MemberTools) =>
       [...state.channels].find(([, { isPrivate }]) => isPrivate)![0] as ChannelId;
@@ -123,7 +123,7 @@ test(
 );
 
 test(
-  'two invites that are accepted in two tabs both end in their community',
+  'two invites accepted in two tabs at the same time are both kept',
   async () => {
     const founder = await withCommunityTools(await openMemberDevice(browser, network.info, 'bob'));
     const names = ['Harbour', 'Lighthouse'];

@@ -67,7 +67,7 @@ async function call<Name extends keyof KeysPage>(page: Page, name: Name, argumen
 }
 
 test(
-  'a banned member opens nothing written afterwards; all others read on, also who was away',
+  'a banned member can’t decrypt new messages; all other members can, also those who were offline',
   async () => {
     const [owner, yuki, greta] = [await openDevice('owner'), await openDevice('yuki'), await openDevice('greta')];
     await write(owner, 'Before the change');

@@ -29,7 +29,7 @@ const list = async (owner: Page) => {
 const ownListings = () =>
   ownRelays()[0]!.events.filter((event) => event.pubkey === memberNamed('owner').pubkey && listingFromEvent(event));
 
-test('the owner lists the community, members boost it, and it is taken down again', async () => {
+test('the owner can list and unlist a community in Discover, and members can boost it', async () => {
   const owner = await arrive('owner');
   await list(owner);
   const { pubkey, secretKey } = memberNamed('bob');
@@ -68,7 +68,7 @@ test('the owner lists the community, members boost it, and it is taken down agai
   await owner.getByRole('button', { name: 'Boost', exact: true }).waitFor({ state: 'detached' });
 });
 
-test('a community whose links are revoked is gone from Discover, for others too', async () => {
+test('a community disappears from Discover once its invite links are revoked', async () => {
   const owner = await arrive('owner');
   await list(owner);
   const follows = { kind: 3, created_at: nowSeconds(), tags: [['p', memberNamed('owner').pubkey]], content: '' };
@@ -101,7 +101,7 @@ test('a community whose links are revoked is gone from Discover, for others too'
   await alice.getByText('None of the people you follow have listed a community yet.').waitFor();
 });
 
-test('a community that is dissolved is listed nowhere', async () => {
+test('a dissolved community is removed from Discover', async () => {
   const owner = await arrive('owner');
   await list(owner);
   expect(ownListings()).toHaveLength(1);

@@ -26,7 +26,7 @@ async function writeReport(page: Page, reported: Locator, details: string): Prom
   return dialog.getByRole('button', { name: 'Report' });
 }
 
-test('the staff read what a member reports, also before and during a ban, and nobody else does', async () => {
+test('only staff can read reports, also those sent before and during a ban', async () => {
   const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
   const message = (text: string) => greta.getByRole('article').filter({ hasText: text }).last();
   // Menus get more items while the page is still loading. That moves a submenu's row away from the pointer, and closes
@@ -68,7 +68,7 @@ test('the staff read what a member reports, also before and during a ban, and no
   expect(await greta.getByText('He promised a longer one.').count()).toBe(0);
 });
 
-test('members are found, chosen and sent away together, and one who was banned is let in again', async () => {
+test('staff can search members, kick or ban several of them at once, and unban a member', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   await openMembers(owner);
   // The member list beside the conversation has a search field too.

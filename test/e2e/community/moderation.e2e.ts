@@ -21,7 +21,7 @@ async function choose(page: Page, person: RegExp, action: string): Promise<void>
   await page.getByRole('menuitem', { name: action }).click();
 }
 
-test('the owner names and silences a member, who reads until when, and writes again when that is taken back', async () => {
+test('the owner can change a member’s nickname, time the member out and remove the timeout', async () => {
   const [owner, farid] = await Promise.all([arrive('owner'), arrive('farid')]);
   await choose(owner, /^Farid/, 'Change nickname');
   await owner.getByRole('textbox', { name: 'Nickname' }).fill('Farid the patient');
@@ -41,7 +41,7 @@ test('the owner names and silences a member, who reads until when, and writes ag
   expect(await owner.getByRole('dialog').count()).toBe(0);
 });
 
-test('what a slow signer signs after its dialog was closed is told, and closes no other dialog', async () => {
+test('an action that is signed after its dialog was closed shows a notice, and closes no other dialog', async () => {
   const signer = startRemoteSigner([relayUrl()], memberNamed('owner').secretKey);
   const owner = await openPage();
   await signIn(owner, signer.link);
@@ -56,7 +56,7 @@ test('what a slow signer signs after its dialog was closed is told, and closes n
   await signer.close();
 });
 
-test('a channel is made, filed and renamed for everybody, and gone when it is deleted', async () => {
+test('a channel that the owner creates, moves, renames and deletes changes for all members', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   const channel = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
   const inMenu = async (name: string, ...items: string[]) => {
@@ -82,7 +82,7 @@ test('a channel is made, filed and renamed for everybody, and gone when it is de
   expect(await lin.getByRole('menuitem', { name: 'Rename channel' }).count()).toBe(0);
 });
 
-test('who is invited by a link comes in, and nobody does once it is revoked', async () => {
+test('an invite link created with a label works until it is revoked', async () => {
   const owner = await arrive('owner');
   await owner.getByRole('button', { name: 'Invite', exact: true }).click();
   const dialog = owner.getByRole('dialog', { name: 'Invite people' });
@@ -113,7 +113,7 @@ test('who is invited by a link comes in, and nobody does once it is revoked', as
     .waitFor();
 });
 
-test('a report quotes nobody under another name, and is found behind hundreds of empty ones', async () => {
+test('a report quotes a message only if it reports the author, and is found behind many empty ones', async () => {
   const owner = await arrive('owner');
   const quoted = owner.locator('[data-event-id]', { hasText: 'Ours only reaches the stairs' }).first();
   const eventId = (await quoted.getAttribute('data-event-id'))!;

@@ -51,7 +51,7 @@ async function open(key: string, asked = own.relays[0]): Promise<Page> {
 const pageOf = (place: string): string => `${inject('network').app}/c/${inject('network').communityId}/${place}`;
 const wrapsOn = (relay: TestRelay) => relay.events.filter(({ kind }) => kind === WRAP_KIND);
 
-test('the owner moves the community, and with all old relays shut down people still get in', async () => {
+test('after the owner moves a community to a new relay, users can join with all old relays shut down', async () => {
   const [first, dead] = own.relays;
   const [owner, greta] = [await open(member('owner').nsec), await open(member('greta').nsec)];
   await owner.getByText(LAST_WORDS).first().waitFor();

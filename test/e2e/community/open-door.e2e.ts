@@ -27,7 +27,7 @@ async function welcomeNewcomer(owner: Page, text: string): Promise<void> {
   await say(`Welcome! ${text}`, owner, newcomer);
 }
 
-test('newcomers still get in, write and are read after the keys have changed, and after a ban', async () => {
+test('newcomers can still join and chat after a change of keys and after a ban', async () => {
   const owner = await arrive('owner');
   await changeKeys(owner);
   await welcomeNewcomer(owner, 'I am the first.');

@@ -44,7 +44,7 @@ const chart = (page: Page, metric: string) => page.getByRole('application', { na
 /** The chart's description of the selected point. */
 const readout = (page: Page) => page.getByRole('region', { name: 'Statistics' }).getByRole('status');
 
-test('it tells what is talked about now, and what has come back to life', async () => {
+test('the Pulse page shows current discussions and older ones with new replies', async () => {
   await talk('Who turned the dish?', 8 * 60, 'The wind did.');
   await talk('Is there soup?', 2, 'Lentils.');
   const page = await arrive('alice');
@@ -60,7 +60,7 @@ test('it tells what is talked about now, and what has come back to life', async 
   await page.getByText('The wind did.').waitFor();
 });
 
-test('by keyboard the figures say what members have recorded, and lead to what was said', async () => {
+test('the Pulse charts can be read by keyboard, and lead to the counted messages', async () => {
   await addRecords();
   // Just after midnight, there would be no other messages from today.
   const saidToday = await writeMessages('antennas', [{ text: 'The mast is up.', ms: Date.now() }]);
@@ -119,7 +119,7 @@ test('by keyboard the figures say what members have recorded, and lead to what w
   await page.getByRole('textbox', { name: /^Message #/ }).waitFor();
 });
 
-test('members who were there for some minutes are counted after they have left', async () => {
+test('members who were online for some minutes are counted after they have left', async () => {
   const there = await Promise.all([arrive('alice'), arrive('bob')]);
   for (const page of there) await page.clock.install();
   for (let secs = 0; secs < 180; secs += 5) {
@@ -136,7 +136,7 @@ test('members who were there for some minutes are counted after they have left',
   await expect.poll(() => figures.innerText()).toMatch(/^(1\.[5-9]|2)\s+Average online$/m);
 });
 
-test('on a phone all of it has room, and the choice is kept', async () => {
+test('on a phone the Pulse page fits the screen, and the chosen period survives a reload', async () => {
   const page = await arrive('lin', PHONE);
   await page.getByRole('button', { name: 'Back to channels' }).tap();
   await page.getByRole('complementary').getByRole('link', { name: 'Feed' }).tap();

@@ -36,7 +36,7 @@ async function connect(page: Page, typed: string, choice: string, channel: strin
   await dialog.waitFor({ state: 'detached' });
 }
 
-test('what happens in a repository stands in its channel, and members take part there', async () => {
+test('a connected repository’s issues and checks appear in its channel, where members can comment', async () => {
   const owner = await arrive('owner');
   await chooseFromMenu(owner, 'Community settings');
   await owner.getByText('Integrations', { exact: true }).click();
@@ -104,7 +104,7 @@ test('what happens in a repository stands in its channel, and members take part 
   await onPhone.getByText('There is a longer one in the shed.').waitFor({ state: 'detached' });
 });
 
-test('a channel made for a repository shows all its tickets, though one relay is gone and nobody has written', async () => {
+test('a repository’s own channel shows all of its issues, even if one relay is down', async () => {
   const { app, communityId, git } = inject('network');
   const relayHints = ['wss://gone.example', git.relay] as RelayUrl[];
   const address = parseRepositoryAddress(coordinateOf(FIRMWARE))!;
@@ -120,7 +120,7 @@ test('a channel made for a repository shows all its tickets, though one relay is
   await expect.poll(() => lin.getByText(/^Whistle \d+ is/).count()).toBe(300);
 });
 
-test('projects show all tickets of a relay that gives few at a time, and take new ones', async () => {
+test('the projects page shows more issues than the relay returns at once, and can open new ones', async () => {
   const owner = await arrive('owner');
   await chooseFromMenu(owner, 'Community settings');
   await owner.getByText('Integrations', { exact: true }).click();

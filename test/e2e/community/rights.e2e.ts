@@ -45,7 +45,7 @@ const rosterOn = (device: Page) =>
     undefined,
   );
 
-test('rights hold on every device, also against what somebody writes by hand', async () => {
+test('all devices enforce permissions, also against forged events', async () => {
   const owner = await openDevice('owner');
   const [ines, tomas] = await Promise.all([openDevice('ines'), openDevice('tomas')]);
   const [ownerKey, inesKey, tomasKey, aliceKey] = [keyOf('owner'), keyOf('ines'), keyOf('tomas'), keyOf('alice')];

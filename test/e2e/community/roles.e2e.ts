@@ -18,7 +18,7 @@ async function openRolesOf(owner: Page): Promise<void> {
   await owner.getByRole('button', { name: 'Roles', exact: true }).click();
 }
 
-test('what staff have deleted stays deleted without their role, if the owner wants that', async () => {
+test('a message deleted by staff stays deleted after their role is removed, if the owner chooses that', async () => {
   const [owner, bob] = await Promise.all([arrive('owner'), arrive('bob')]);
   const messageOn = (page: Page) => page.getByRole('region', { name: 'Messages' }).getByText(LAST_WORDS);
   await openRolesOf(owner);
@@ -62,7 +62,7 @@ test('what staff have deleted stays deleted without their role, if the owner wan
   expect(await messageOn(later).count()).toBe(0);
 });
 
-test('a role is made, ranked by keyboard and given, and with it goes what it allows', async () => {
+test('a role can be created, ranked by keyboard and assigned, and deleting it removes its permissions', async () => {
   const [owner, guest] = await Promise.all([arrive('owner'), arrive('sven')]);
   const run = Date.now() % 100_000;
   const [stewards, lamps] = [`Stewards ${run}`, `Lamps ${run}`];

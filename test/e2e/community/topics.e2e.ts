@@ -18,7 +18,7 @@ const beginnings = async (page: Page, words: readonly string[]) => {
   return texts.flatMap((text) => words.filter((word) => text.includes(word)));
 };
 
-test('messages that staff move stand elsewhere in their old order, and lead to where they were said', async () => {
+test('messages that staff move appear in other channels in their old order, with a link to the original', async () => {
   const [alice, lin] = await Promise.all([arrive('alice'), arrive('lin', PHONE)]);
   await openChannel(alice, 'antennas');
   await alice.getByRole('button', { name: 'Select messages' }).click();
@@ -73,7 +73,7 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   await alice.getByText('This topic holds original messages displayed in other topics.').waitFor();
 });
 
-test('by keyboard a topic is made below another, and who makes it follows it', async () => {
+test('a subtopic can be created by keyboard, and only its author follows it automatically', async () => {
   const [alice, lin] = await Promise.all([arrive('alice'), arrive('lin')]);
   await alice.getByRole('link', { name: 'Topics' }).press('Enter');
   const card = (page: Page, name: string) => page.getByRole('article', { name });
@@ -95,7 +95,7 @@ test('by keyboard a topic is made below another, and who makes it follows it', a
   await lin.getByRole('link', { name: /^Masts/ }).waitFor();
 });
 
-test('by touch staff put the tree in order, where two topics stand below each other too, and readers find their own names', async () => {
+test('staff can reorder topics by touch, even in a cycle, and readers see names in their language', async () => {
   // A cycle, as when two people move the topics at the same time.
   const community = seededCommunity([relayUrl()]);
   for (const [name, below] of [['ebb', 'flow'] as const, ['flow', 'ebb'] as const]) {
@@ -140,7 +140,7 @@ test('by touch staff put the tree in order, where two topics stand below each ot
   await card(lin, 'flow').getByRole('button', { name: '0 subtopics' }).waitFor();
 });
 
-test('several messages are deleted at once, for everybody', async () => {
+test('several messages can be deleted at the same time for all members', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   await openChannel(lin, 'weather-pictures');
   await messageOf(lin, 'A little noise').waitFor();

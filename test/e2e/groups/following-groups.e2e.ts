@@ -53,7 +53,7 @@ async function say(text: string): Promise<void> {
 const invite = (page: Page, name: string) =>
   page.getByRole('article').filter({ hasText: name }).getByRole('button', { name: 'Join' });
 
-test('a mention in a group notifies, stands among the notifications and leads to what was said', async () => {
+test('a mention in a group causes a notification, and is listed with a link to the message', async () => {
   const bob = await arrive('bob');
   const isHeard = async () => {
     await write('quayside', 'is that your boat?', 'greta', 'bob');
@@ -74,7 +74,7 @@ test('a mention in a group notifies, stands among the notifications and leads to
   await bob.waitForURL(`**/s/${encodeRelayForRoute(inject('network').groups.workspace)}*`);
 });
 
-test('the card of an invite brings people into a closed group, and into a workspace once they accept its terms', async () => {
+test('an invite card lets a user join a closed group, and a workspace after accepting its terms', async () => {
   const { inviteCode, relay, workspaceInvite } = inject('network').groups;
   const address = { kind: 39_000, pubkey: memberNamed('alice').pubkey, identifier: 'ladder-crew', relays: [relay] };
   await say(`nostr:${safeNaddrEncode(address)}?invite=${inviteCode}`);

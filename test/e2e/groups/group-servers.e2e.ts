@@ -59,7 +59,7 @@ async function makeAdmin(groupId: string, name: MemberName): Promise<void> {
   expect(await client.publish(request)).toBe('taken');
 }
 
-test('an admin makes a channel, brings somebody in by a link, and takes it away again', async () => {
+test('an admin can create a channel, invite a user by link, remove the user and delete the channel', async () => {
   const [alice, tomas] = await Promise.all([arrive('alice'), arrive('tomas')]);
   const name = newName('Lost gloves');
   await openServer(alice);
@@ -95,7 +95,7 @@ test('an admin makes a channel, brings somebody in by a link, and takes it away 
   await channel(alice, name).waitFor({ state: 'detached' });
 });
 
-test('two admins who change a channel in the same moment lose nothing of each other', async () => {
+test('concurrent changes of a channel by two admins are merged', async () => {
   await setServers('greta', inject('network').groups.relay);
   const [alice, greta] = await Promise.all([arrive('alice'), arrive('greta')]);
   await openServer(alice);
@@ -126,7 +126,7 @@ test('two admins who change a channel in the same moment lose nothing of each ot
   await channel(greta, nextName).waitFor();
 });
 
-test('a member changes nothing, also not by hand', async () => {
+test('a member who is no admin can’t change channels, even with a forged event', async () => {
   const bob = await arrive('bob');
   await openServer(bob);
   await createChannel(bob, 'My own');

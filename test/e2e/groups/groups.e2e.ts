@@ -58,7 +58,7 @@ async function findServer(page: Page): Promise<void> {
   await page.getByRole('menuitem', { name: 'Harbour Mast' }).click();
 }
 
-test('somebody finds a server, joins a group there and takes part in it as in any channel', async () => {
+test('a user can add a server, join a group and use it like any other channel', async () => {
   // A server that is already in the list can't be added again.
   const [group] = await Promise.all([makeGroup(), setServers('ines')]);
   const [ines, alice] = await Promise.all([arrive('ines'), arrive('alice')]);
@@ -146,7 +146,7 @@ test('somebody finds a server, joins a group there and takes part in it as in an
   await button(ines, 'Join channel').waitFor();
 });
 
-test('a closed group lets in who has its code, and says why it refuses others', async () => {
+test('a closed group accepts a valid invite code, and gives a reason for rejecting others', async () => {
   const [group, page] = await Promise.all([makeGroup('closed'), arrive('lin', PHONE)]);
   await page.goto(addressOf(group));
   const code = page.getByRole('textbox', { name: 'Invite code' });
@@ -175,7 +175,7 @@ const BAD_DAYS: readonly (readonly [reason: string, answer: (frame: Frame) => un
   ],
 ];
 
-test('whatever becomes of its relay a conversation stays, and a visitor reads what is open to all', async () => {
+test('a group’s messages stay visible if its relay fails, and visitors can read a public group', async () => {
   const [page, visitor] = await Promise.all([arrive('bob'), openPage()]);
   await Promise.all([page.goto(addressOf('quayside')), visitor.goto(addressOf('quayside'))]);
   await Promise.all([message(page, 'A seal answered').waitFor(), message(visitor, 'A seal answered').waitFor()]);

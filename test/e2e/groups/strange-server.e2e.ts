@@ -8,7 +8,7 @@ import { openMemberPages } from '../support/member-pages.ts';
 
 const { arrive } = openMemberPages();
 
-test('a server does not learn who opens a link to it, until they add it', async () => {
+test('a server does not learn who opens a link to it until the user adds the server', async () => {
   const page = await arrive('mateo');
   // A retried test must not find the server in the account's list.
   const host = `track-${randomBytes(4).toString('hex')}.example`;

@@ -27,7 +27,7 @@ async function write(page: Page, channel: string, text: string): Promise<void> {
   await composer(page, channel).press('Enter');
 }
 
-test('channels show their canvas, changes of code, workflows and huddles', async () => {
+test('workspace channels show their canvas, diffs, workflows and huddles', async () => {
   const page = await arrive('bob');
   await open(page, 'general');
   await messages(page).getByText('Sven Aas set the topic: “She floats on Saturday”').waitFor();
@@ -60,7 +60,7 @@ test('channels show their canvas, changes of code, workflows and huddles', async
   expect(await page.getByRole('textbox').count()).toBe(0);
 });
 
-test('members see who is there and who writes, and vote on what is posted in a forum', async () => {
+test('workspace members see who is online or typing, and can vote on forum posts', async () => {
   const [ines, lin] = await Promise.all([arrive('ines'), arrive('lin', PHONE)]);
   const post = (page: Page) => message(page, 'Wet Wednesday');
   const score = (page: Page, value: number) => post(page).getByText(String(value), { exact: true }).waitFor();
@@ -90,7 +90,7 @@ test('members see who is there and who writes, and vote on what is posted in a f
   expect(await pageFaults(ines)).toEqual([]);
 });
 
-test('nobody but its author or an admin changes what a member has written, and nobody speaks for the server', async () => {
+test('only authors and admins can change messages, and system events of members are ignored', async () => {
   const [amara, sven] = await Promise.all([arrive('amara'), arrive('sven')]);
   await Promise.all([open(amara, 'general'), open(sven, 'general')]);
   // A retried test finds messages of the first attempt.
@@ -120,7 +120,7 @@ test('nobody but its author or an admin changes what a member has written, and n
   await message(amara, words).waitFor({ state: 'detached' });
 });
 
-test('an admin invites somebody by a link, who accepts the terms and is in', async () => {
+test('a user can join a workspace by an admin’s invite link after accepting its terms', async () => {
   const [sven, farid] = await Promise.all([arrive('sven'), arrive('farid')]);
   await open(sven, 'general');
   await sven.getByRole('main').getByRole('button', { name: 'More options' }).first().click();

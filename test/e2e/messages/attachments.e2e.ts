@@ -125,7 +125,7 @@ async function receivedFiles(page: Page, isWanted: (content: string, tags: strin
   );
 }
 
-test('pictures reach another member with their text, and the media server sees none of it', async () => {
+test('images reach another member with their text, and the media server can’t read them', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const photos = [await takePhoto(alice, 'teal'), await takePhoto(alice, 'maroon')];
   const before = await storedFiles(member('alice').pubkey);
@@ -161,7 +161,7 @@ const GIF = Buffer.from(
   'base64',
 );
 
-test('files of every kind reach another member, by button, drag and paste', async () => {
+test('files of all types reach another member, whether picked, dropped or pasted', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const film = await makeFilm(browser, { width: 1920, height: 1080, seconds: 1 });
   const paper = { name: 'plan of the roof.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4 plan') };
@@ -220,7 +220,7 @@ async function notedFiles(page: Page): Promise<Picked[]> {
   return files.map(([name, mimeType, content]) => ({ name, mimeType, buffer: Buffer.from(content) }));
 }
 
-test('no picture or film tells where, when and with what it was made', async () => {
+test('sent images and videos contain no metadata about place, time or device', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const files = await notedFiles(alice);
   expect(files.filter(({ buffer }) => secretsIn(buffer).length === 0)).toEqual([]);
@@ -234,7 +234,7 @@ test('no picture or film tells where, when and with what it was made', async () 
   expect(received.flatMap(({ content }) => secretsIn(content))).toEqual([]);
 });
 
-test('a file that no media server takes costs neither the text nor a second search for it', async () => {
+test('a failed upload keeps the text and can be retried without picking the file again', async () => {
   const network = await startOwnRelays();
   const device = await network.openDevice(browser);
   try {
@@ -260,7 +260,7 @@ test('a file that no media server takes costs neither the text nor a second sear
   }
 });
 
-test('one writes on while a file is on its way; text and file wait for who looks into another channel', async () => {
+test('a text can be written during an upload, and both are kept while another channel is open', async () => {
   const network = await startOwnRelays();
   const device = await network.openDevice(browser);
   try {
@@ -290,7 +290,7 @@ test('one writes on while a file is on its way; text and file wait for who looks
   }
 });
 
-test('a voice message reaches another member, and a full one waits to be sent', async () => {
+test('a voice recording stops after a minute, and reaches another member once it is sent', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await alice.getByRole('button', { name: 'Voice message' }).click();
   const bar = alice.getByRole('group', { name: 'Voice message' });

@@ -96,7 +96,7 @@ async function arrive(options: BrowserContextOptions) {
 const shown = (page: Page, text: string, content: string) =>
   messageOf(page, text).getByText(content, { exact: true }).waitFor();
 
-test('quotes and pages show what they say, and only the services of their links are called', async () => {
+test('cards show quoted events and linked pages, and contact only the services that the links need', async () => {
   const { page, called } = await arrive({ viewport: { width: 1440, height: 900 } });
   await shown(page, 'Read this', 'How a kettle became part of a weather station');
   expect(called.filter((url) => url.includes('github'))).toEqual([]);
@@ -121,7 +121,7 @@ test('quotes and pages show what they say, and only the services of their links 
   await expect.poll(hosts).toEqual(['api.github.com', ...MAIN_CHAT_HOSTS, 'www.youtube-nocookie.com'].toSorted());
 });
 
-test('cards fit on a phone', async () => {
+test('message cards fit on a phone', async () => {
   const { page } = await arrive({
     viewport: { width: 390, height: 844 },
     hasTouch: true,
@@ -135,7 +135,7 @@ test('cards fit on a phone', async () => {
   expect(overflow).toBeLessThanOrEqual(0);
 });
 
-test('the seeded channel shows one card of each kind, and pictures of other sites wait for a press', async () => {
+test('a channel shows a card for each kind of event, and loads external images only on request', async () => {
   const { page, called } = await arrive({ viewport: { width: 1440, height: 900 } });
   await page.getByRole('link', { name: /^show-and-tell/ }).click();
   await messageOf(page, 'I painted the program').first().getByRole('button', { name: 'Try this theme' }).waitFor();

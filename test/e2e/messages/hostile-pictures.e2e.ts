@@ -62,7 +62,7 @@ async function longestPause(lastWords: string): Promise<{ readonly page: Page; r
   return { page, ms };
 }
 
-test('a drawing without end, as face, picture and emoji, stops nobody', async () => {
+test('an SVG made to freeze the page is blocked as avatar, image and emoji', async () => {
   const url = put(drawingWithoutEnd(), 'image/svg+xml');
   const { data: secretKey } = decode(bob.nsec) as { data: Uint8Array };
   const profile = { kind: 0, tags: [], created_at: Math.floor(Date.now() / 1000), content: '' };
@@ -75,7 +75,7 @@ test('a drawing without end, as face, picture and emoji, stops nobody', async ()
   await page.context().close();
 });
 
-test('ten pictures of enormous size wait until somebody asks for them', async () => {
+test('very large images are not loaded before the user asks for them', async () => {
   const url = put(hugePicture(16_000), 'image/png');
   await send(`Ten of them\n${Array.from({ length: 10 }, (_, at) => `${url}?${at}\n\nand`).join('\n')}`);
   const { page, ms } = await longestPause('Ten of them');

@@ -63,14 +63,14 @@ async function openChannel(page: Page, name: string): Promise<void> {
   await page.getByRole('heading', { name }).waitFor();
 }
 
-test('a new device has every channel of the member, also those that need a key', async () => {
+test('a new device shows all of the member’s channels, also private ones', async () => {
   const [alice, lin] = await Promise.all([arrive('alice'), arrive('lin')]);
   await openChannel(alice, 'key-holders');
   await message(alice, 'The new roof key is with Alice.').waitFor();
   expect(await lin.getByRole('link', { name: /^key-holders/ }).count()).toBe(0);
 });
 
-test('what somebody does with a message, everybody sees, now and on devices that come later', async () => {
+test('replies, reactions, edits and deletions reach all members, also on devices that sign in later', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await write(alice, 'Who has the spare clamp?');
   const question = message(bob, 'spare clamp');
@@ -145,7 +145,7 @@ test.each<[string, RelayScript, (page: Page) => Promise<unknown>]>([
     { refuseEvents: 'error: out of space' },
     (page) => page.getByRole('button', { name: 'Retry' }).click(),
   ],
-])('a message that no relay takes stays, says so, and goes out %s', async (when, script, returnTo) => {
+])('a message that no relay accepts is kept, marked as failed, and sent %s', async (when, script, returnTo) => {
   const tomas = await arrive('tomas');
   const text = `To be read ${when}`;
   scriptRelays(script);
@@ -167,7 +167,7 @@ const isMessage = ([type, event]: ClientFrame): boolean =>
 test.each<[string, RelayScript]>([
   ['are slow', { delayMs: 2_000 }],
   ['take it and forget it', { forget: true }],
-])('a message arrives although its relays %s and its page is closed', async (text, script) => {
+])('a message arrives exactly once although its relays %s and its page reloads', async (text, script) => {
   const [tomas, lin] = await Promise.all([arrive('tomas'), arrive('lin')]);
   scriptRelays(script);
   const countSent = () => network.relays[0].received.filter(isMessage).length;
@@ -180,7 +180,7 @@ test.each<[string, RelayScript]>([
   expect(await arrivalsOf(`They ${text}`, lin)).toBe(1);
 });
 
-test('a message that waits for its signature can be signed after a reload', async () => {
+test('a message that still needs its signature can be signed after a reload', async () => {
   const urls = network.relays.map(({ url }) => url);
   const signer = startRemoteSigner(urls, memberNamed('ines').secretKey);
   try {
@@ -198,7 +198,7 @@ test('a message that waits for its signature can be signed after a reload', asyn
   }
 });
 
-test('who writes too fast is told to wait, and keeps the text', async () => {
+test('a member who writes too fast is told to wait, and the text stays in the text box', async () => {
   const sven = await arrive('sven');
   const notice = sven.getByText(/^You're sending messages too quickly\. Try again in 1\d seconds\.$/);
   const ladder = `Ladder ${Date.now()}`;
@@ -216,7 +216,7 @@ test('who writes too fast is told to wait, and keeps the text', async () => {
   expect(await conversation(sven).getByText(ladder).allTextContents()).toEqual(sent);
 });
 
-test('who is timed out is told until when, and finds the text again afterwards', async () => {
+test('a member who is timed out sees until when, and the text in the text box is restored afterwards', async () => {
   const lin = await arrive('lin');
   await composer(lin).fill('One more thing');
   const owner = memberNamed('owner');
@@ -235,7 +235,7 @@ test('who is timed out is told until when, and finds the text again afterwards',
   await expect.poll(() => composer(lin).inputValue()).toBe('One more thing');
 });
 
-test('unread marks and mentions outlast a reload, and go in every tab at once', async () => {
+test('unread marks and mentions survive a reload, and disappear in all tabs once they are read', async () => {
   const [jules, greta] = await Promise.all([arrive('jules'), arrive('greta')]);
   await openChannel(greta, 'antennas');
   await composer(greta, 'antennas').pressSequentially('For @jul');
@@ -299,7 +299,7 @@ async function bringHistory(): Promise<void> {
   for (const relay of network.relays) relay.add(...wraps);
 }
 
-test('a channel pages back to its first message and misses none, though a relay is dead', async () => {
+test('scrolling up loads all messages of a channel, even if one relay is down', async () => {
   await bringHistory();
   const yuki = await arrive('yuki');
   network.relays[0].script({ down: true });

@@ -49,7 +49,7 @@ async function write(channel: string, text: string, tags: string[][] = [], autho
 const naming = (name: MemberName): string[][] => [['p', memberNamed(name).pubkey]];
 const channelRow = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
 
-test('a mention, a reply and a private message notify once, and lead to what was said', async () => {
+test('a mention, a reply and a direct message notify once, and link to the message', async () => {
   const alice = await arrive('alice');
   const [from, to] = (['bob', 'alice'] as const).map((name) => new Person([], memberNamed(name).secretKey));
   await write('antennas', `nostr:${safeNpubEncode(to!.pubkey)} which cable?`, naming('alice'));
@@ -70,7 +70,7 @@ test('a mention, a reply and a private message notify once, and lead to what was
   await expect.poll(() => notificationsOf(alice)).toHaveLength(2);
 });
 
-test('nobody hears of a muted channel, a blocked person or the open conversation', async () => {
+test('a muted channel, a blocked user and the open channel cause no notifications', async () => {
   const { secretKey } = memberNamed('greta');
   const now = Math.floor(Date.now() / 1000);
   const blocked = { kind: 10_000, content: '', tags: naming('ines'), created_at: now };
@@ -87,7 +87,7 @@ test('nobody hears of a muted channel, a blocked person or the open conversation
   await expect.poll(() => notificationsOf(greta)).toEqual(['Ostrel / #pass-times: Bob Lindqvist: At nine']);
 });
 
-test('what is read on one device leaves the others', async () => {
+test('a notification closes once its message has been read on another device', async () => {
   const [desk, laptop] = await Promise.all([arrive('tomas'), arrive('tomas')]);
   await write('antennas', 'The mast is up');
   await expect.poll(() => notificationsOf(desk!)).toHaveLength(1);
@@ -95,7 +95,7 @@ test('what is read on one device leaves the others', async () => {
   await expect.poll(() => notificationsOf(desk!), PATIENT).toEqual([]);
 });
 
-test('the page of notifications has what was missed', async () => {
+test('the notifications page lists mentions that the user missed', async () => {
   const question = `is this yours of ${Date.now()}?`;
   await write('weather-pictures', `nostr:${safeNpubEncode(memberNamed('yuki').pubkey)} ${question}`, naming('yuki'));
   const page = await (await browser.newContext({ reducedMotion: 'reduce' })).newPage();

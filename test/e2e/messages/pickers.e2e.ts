@@ -40,7 +40,7 @@ const drawPhoto = async (page: Page): Promise<Buffer> => {
   return Buffer.from(url.slice(url.indexOf(',') + 1), 'base64');
 };
 
-test('on a phone the sheet leads to a photo, which is turned and arrives so', async () => {
+test('a photo picked on a phone can be rotated before it is sent', async () => {
   const [alice, bob] = await Promise.all([arrive('alice', PHONE), arrive('bob')]);
   await button(alice, 'Attach').tap();
   const [chooser] = await Promise.all([alice.waitForEvent('filechooser'), button(alice, 'Photos').tap()]);
@@ -64,7 +64,7 @@ test('on a phone the sheet leads to a photo, which is turned and arrives so', as
   await expect.poll(shape).toBeCloseTo(1.6);
 });
 
-test('an animation that is attached already can still be turned, and goes on moving', async () => {
+test('an attached GIF can be rotated and stays animated', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const encoder = GIFEncoder();
   const palette = [
@@ -95,7 +95,7 @@ test('an animation that is attached already can still be turned, and goes on mov
   await expect.poll(frames).toEqual([200, 320, 2]);
 });
 
-test('a GIF is asked for only when somebody looks for it, and found again on the next device', async () => {
+test('GIFs are loaded only once the picker opens, and favourites are synced to another device', async () => {
   await publishSettings(network.relays, 'ines', { theme: 'light' });
   const phone = await arrive('ines', PHONE);
   const asked: string[] = [];

@@ -14,7 +14,7 @@ async function choose(page: Page, message: string, action: string): Promise<void
   await page.getByRole('menuitem', { name: action, exact: true }).click();
 }
 
-test('what staff pin all members see with its proof, the next pin at once, until it is taken down', async () => {
+test('all members see a message that staff pin, with its proof, until it is unpinned', async () => {
   const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta', PHONE)]);
   const [first, second] = ['I bring the long cable', 'I sanded the handle'];
   await choose(owner, first, 'Pin message');
@@ -39,7 +39,7 @@ test('what staff pin all members see with its proof, the next pin at once, until
   await pins(greta).waitFor({ state: 'detached' });
 });
 
-test('the keyboard alone finds a message by all that is known of it, leads there and back', async () => {
+test('the search with its filters can be used by keyboard, and leads to a message and back', async () => {
   const page = await arrive('yuki');
   await page.getByRole('button', { name: 'Search messages' }).press('Enter');
   const field = page.getByRole('textbox', { name: 'Search messages' });

@@ -25,7 +25,7 @@ afterEach(async () => {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const article = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
 
-test('a poll is asked, answered and counted', async () => {
+test('a member can create a poll, and votes are counted for all', async () => {
   await composerMenu(alice).click();
   await alice.getByRole('menuitem', { name: 'Poll' }).click();
   await alice.getByRole('textbox', { name: 'Ask a question…' }).fill('Soup or bread?');
@@ -45,7 +45,7 @@ test('a poll is asked, answered and counted', async () => {
   await alice.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
 });
 
-test('a command of a bot is found, filled in and sent from the keyboard alone', async () => {
+test('a bot command can be found, filled in and sent by keyboard', async () => {
   await composerMenu(bob).click();
   await bob.getByRole('menuitem', { name: 'Commands' }).click();
   await bob.keyboard.type('win');
@@ -70,7 +70,7 @@ test('a command of a bot is found, filled in and sent from the keyboard alone', 
   expect(rumor.tags).toContainEqual(['bot', memberNamed('kettle').pubkey]);
 });
 
-test('emoji of an added pack work in texts and as stickers', async () => {
+test('emoji of an added pack can be used in messages and as stickers', async () => {
   await bob.getByRole('link', { name: 'spare-parts' }).click();
   await button(bob, ':mast: emoji').click();
   await bob.getByRole('dialog', { name: ':mast:' }).getByRole('button', { name: 'Add' }).click();

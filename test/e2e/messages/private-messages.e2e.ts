@@ -53,7 +53,7 @@ async function startWith(page: Page, ...names: readonly string[]): Promise<void>
   await composer(page).waitFor();
 }
 
-test('two members find each other, talk, and have it all after a reload', async () => {
+test('two members can exchange direct messages, which are still there after a reload', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await startWith(alice, 'Bob');
   await say(alice, 'Is the ladder back?');
@@ -82,7 +82,7 @@ test('two members find each other, talk, and have it all after a reload', async 
   await rowOf(bob, /^Alice Since this morning/).waitFor();
 });
 
-test('four people talk in a group, and each sees who it is with', async () => {
+test('four members can chat in a group, which each of them sees with the names of the others', async () => {
   const [ines, tomas, yuki, farid] = await Promise.all(['ines', 'tomas', 'yuki', 'farid'].map((name) => arrive(name)));
   if (!ines || !tomas || !yuki || !farid) throw new Error('somebody is missing');
   await startWith(ines, 'Tomáš', 'Yuki', 'Farid');
@@ -112,7 +112,7 @@ test('four people talk in a group, and each sees who it is with', async () => {
   await Promise.all([ines, tomas, yuki].map((page) => messageOf(page, 'I bring the long cable').waitFor()));
 });
 
-test('a member is no stranger, and a link to a message leads whoever takes part to it', async () => {
+test('a message by a community member is no request, and a message link works for its participants', async () => {
   const [farid, lin] = (['farid', 'lin'] as const).map((name) => new Person([], memberNamed(name).secretKey));
   const nobody = { kind: 3, tags: [], content: '', created_at: now() };
   await publish(relayUrl(), await lin!.signer.signEvent(nobody));
@@ -152,7 +152,7 @@ test('a member is no stranger, and a link to a message leads whoever takes part 
   await to.waitForURL(/\/dm\/[^/]+\/m\//);
 });
 
-test('a stranger waits apart and loads nothing, until the first answer', async () => {
+test('a stranger’s message is a request, and loads no media until the user replies', async () => {
   const relay = relayUrl();
   const stranger = new Person();
   const picture = 'https://watching.example/pixel.png';
@@ -192,7 +192,7 @@ test('a stranger waits apart and loads nothing, until the first answer', async (
   expect(greta.url()).not.toContain(safeNpubEncode(stranger.pubkey));
 });
 
-test('what is pinned stands first, and what is closed comes back with the next message', async () => {
+test('a pinned conversation comes first, and a closed one returns with the next message', async () => {
   const [sven, amara] = await Promise.all([arrive('sven'), arrive('amara')]);
   await startWith(sven, 'Lin');
   await say(sven, 'Hello Lin');

@@ -116,10 +116,10 @@ async function openPushServer() {
 }
 
 test.each([
-  ['a program around the page', 'farid', 'Farid', bringHostPush, 'host'],
+  ['a host app around the page', 'farid', 'Farid', bringHostPush, 'host'],
   ['the browser', 'yuki', 'Yuki Mori', bringPushServer, 'ostrel:push-last-set:v1'],
 ] as const)(
-  'woken by %s, the device says what has come, until its account is left',
+  'a device woken by %s shows a notification, but none after its account has logged out',
   async (_, name, displayName, bringPush, registeredAt) => {
     await context.addInitScript(bringPush);
     // A device that hasn't received the account's settings waits for them before it registers for pushes.

@@ -164,7 +164,7 @@ async function savedBy(page: Page, press: () => Promise<void>) {
   return { name: download.suggestedFilename(), bytes: new Uint8Array(await readFile(await download.path())) };
 }
 
-test('all that another member sends opens by mouse and keyboard, and is kept as it was sent', async () => {
+test('received files can be opened by mouse and keyboard, and are saved unchanged', async () => {
   const page = await arrive({ viewport: { width: 1440, height: 900 } });
   const press = (text: string, name: string | RegExp) => messageOf(page, text).getByRole('button', { name }).click();
 
@@ -203,7 +203,7 @@ test('all that another member sends opens by mouse and keyboard, and is kept as 
   await page.context().close();
 });
 
-test('a finger opens, zooms and keeps them', async () => {
+test('received images and videos can be opened, zoomed and shared by touch', async () => {
   const page = await arrive({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
   await messageOf(page, 'My face').getByRole('button', { name: 'Two hills' }).tap();
   const picture = page.getByRole('dialog', { name: 'Pictures' }).getByRole('img', { name: 'Two hills' });
@@ -234,7 +234,7 @@ test('a finger opens, zooms and keeps them', async () => {
   await page.context().close();
 });
 
-test('a file that is not the one that was sent is never shown or kept', async () => {
+test('a file that differs from the one sent is neither shown nor saved', async () => {
   const page = await arrive({ viewport: { width: 1440, height: 900 } });
   await messageOf(page, 'The false face').getByText('Image unavailable').waitFor();
   await messageOf(page, 'The false pass').getByText('Video unavailable').waitFor();

@@ -95,7 +95,7 @@ const countPictures = (message: Locator) =>
         ).length,
     );
 
-test('what another program shares waits for a conversation and a last look, and goes on from there', async () => {
+test('content shared by another app can be checked and sent to a channel, and forwarded from there', async () => {
   const bob = await arrive('bob');
   const device = await openDevice({ serviceWorkers: 'allow' });
   const page = await device.newPage();
@@ -142,7 +142,7 @@ test('what another program shares waits for a conversation and a last look, and 
   await expect.poll(() => countPictures(forwarded)).toBe(3);
 });
 
-test('a forwarded message keeps its emoji and tells nothing of where it was, and who thinks again is back there', async () => {
+test('a forwarded message keeps its emoji and does not name its author, and forwarding can be cancelled', async () => {
   const said = `will hold, ${Date.now()}`;
   const picture = bytesToHex(sha256(drawPortrait(bytesToHex(fixedBytes('mast')))));
   const tags = [['emoji', 'mast', `${inject('network').media[0]}/${picture}.png`]];
@@ -166,7 +166,7 @@ test('a forwarded message keeps its emoji and tells nothing of where it was, and
   expect(await sent.textContent()).not.toContain('Alice');
 });
 
-test('a phone opens what was tapped or shared after the login, while the program runs, and when it starts', async () => {
+test('links and shares on a phone are opened after the login, while the app runs, and when it starts', async () => {
   const device = await openDevice({ serviceWorkers: 'block' });
   const feed = `/c/${inject('network').communityId}/all`;
   await device.addInitScript(`

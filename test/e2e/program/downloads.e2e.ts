@@ -19,7 +19,7 @@ async function download(page: Page, link: string): Promise<Download> {
   return file;
 }
 
-test('a file is saved when it is the announced one, refused when it is another, and left to people when nobody can tell', async () => {
+test('a release file is saved if its hash matches, or with consent if it has no announced hash', async () => {
   const page = await pages.openPage();
   await page.goto(`${inject('network').app}/downloads`);
   const good = await download(page, 'Download for Linux');
@@ -45,7 +45,7 @@ test('a file is saved when it is the announced one, refused when it is another, 
 test.each([
   ['/downloads', 'Download for Android'],
   ['/changelog', `v${version}`],
-])('%s can be used by everybody on a phone', async (path, link) => {
+])('%s has no accessibility faults on a phone', async (path, link) => {
   const userAgent = 'Mozilla/5.0 (Linux; Android 16; Pixel 9) Chrome/150';
   const page = await pages.openPage({ ...PHONE, userAgent });
   await page.goto(inject('network').app + path);
@@ -53,7 +53,7 @@ test.each([
   expect(await pageFaults(page)).toEqual([]);
 });
 
-test('where nobody may announce releases, the page says so, and iPhones still have the web app', async () => {
+test('the downloads page shows if there are no releases, and still offers the web app on iPhones', async () => {
   const userAgent = 'Mozilla/5.0 (iPhone; CPU iPhone OS 19_0 like Mac OS X)';
   const page = await pages.openPage({ ...PHONE, userAgent });
   await page.route('**/env.js', async (route) => {

@@ -10,7 +10,7 @@ import { member, signIn } from '../support/steps.ts';
 const PATIENCE_MS = 90_000;
 
 test(
-  'in Firefox somebody comes in, writes, comes back, and hears what was recorded in Chromium',
+  'a member can sign in, write and reload in Firefox, and play a voice message recorded in Chromium',
   needs('firefox-esr', 'pulseaudio'),
   async () => {
     const [page] = await Promise.all([openFirefox(), sendVoiceMessage()]);

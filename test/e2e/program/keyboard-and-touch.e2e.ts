@@ -35,7 +35,7 @@ const conversation = (page: Page) => page.getByRole('region', { name: 'Messages'
 const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).last();
 const composer = (page: Page, channel = 'Chat') => page.getByRole('textbox', { name: `Message #${channel}` });
 
-test('by keyboard and ear alone somebody comes in, talks with others, looks around and leaves, and never loses the focus', async () => {
+test('a member can sign in, chat, navigate and log out by keyboard without losing the focus', async () => {
   const [page, bob] = await Promise.all([openPage(), openWitness()]);
   const { keyboard } = page;
   const pressUntil = (isThere: () => Promise<boolean>, key: string) =>
@@ -180,7 +180,7 @@ test('by keyboard and ear alone somebody comes in, talks with others, looks arou
   await enter.waitFor();
 });
 
-test('by a finger alone somebody comes in, answers, edits, reacts and changes the channel on a phone', async () => {
+test('a member can sign in, reply, edit, react and change the channel by touch on a phone', async () => {
   const [page, bob] = await Promise.all([openPage(PHONE), openWitness()]);
   const touch = await page.context().newCDPSession(page);
   const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>

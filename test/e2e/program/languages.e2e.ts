@@ -5,7 +5,7 @@ import { chooseFromAccountMenu } from '../support/steps.ts';
 
 const { arrive } = openMemberPages();
 
-test('a language shows at once; one that can’t be had leaves the one before it, and comes with the network', async () => {
+test('a language applies immediately; one that fails to load applies once the device is back online', async () => {
   const page = await arrive('yuki');
   let loads = 0;
   page.on('domcontentloaded', () => loads++);

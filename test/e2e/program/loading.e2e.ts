@@ -31,7 +31,7 @@ async function holdLaterScripts(page: Page): Promise<void> {
   );
 }
 
-test('what is written at once and without a network waits in the conversation, and leaves with the network', async () => {
+test('a message written offline while the page loads is shown as pending, and sent once online', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const place = `up there at ${Date.now()}`;
   const network = await controlNetwork(alice.context());
@@ -54,7 +54,7 @@ test('what is written at once and without a network waits in the conversation, a
   await expect.poll(() => message.count()).toBe(0);
 });
 
-test('the landing page and the login form are there without the code of the pages behind them', async () => {
+test('the landing page and the login form load without the code of later pages', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await page.route(/\/assets\/(reading|following|page)-[^/]*\.js$/, (route) => route.abort());
   await page.goto(inject('network').app);
@@ -62,7 +62,7 @@ test('the landing page and the login form are there without the code of the page
   await page.getByLabel('Secret key or bunker URI').waitFor();
 });
 
-test('"Enter OSTREL" says that it needs a network, and works with the next one', async () => {
+test('"Enter OSTREL" asks to check the connection while offline, and works once online', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await page.route(/\/assets\/.*(login-screen|toaster-view|-parts).*\.js$/, (route) =>
     route.abort('internetdisconnected'),
@@ -80,7 +80,7 @@ test('"Enter OSTREL" says that it needs a network, and works with the next one',
   await page.getByLabel('Secret key or bunker URI').waitFor();
 });
 
-test('the account menu says that it needs a network when that went right after signing in, and opens with the next one', async () => {
+test('the account menu asks to check the connection while offline, and opens once online', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await page.route(/\/assets\/settings-parts.*\.js$/, (route) => route.abort('internetdisconnected'));
   await signIn(page, member('alice').nsec);
@@ -99,7 +99,7 @@ test('the account menu says that it needs a network when that went right after s
 const PRESSABLE =
   ':is(button:enabled, a[href], [role=menuitem]):visible:not([aria-hidden] *, [inert] *, article:not([data-tried]) *)';
 
-test('five seconds after its opening everything on the page works without a network, or says that it needs one', async () => {
+test('five seconds after loading, every control works offline or asks to check the connection', async () => {
   const page = await arrive('ines');
   const network = await controlNetwork(page.context());
   await page.reload();

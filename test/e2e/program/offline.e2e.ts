@@ -72,7 +72,7 @@ async function untilKept(build: string): Promise<void> {
   await expect.poll(isKept, { timeout: PATIENCE_MS }).toBe(true);
 }
 
-test('without the web server the chat opens and takes a message, which leaves with the network', async () => {
+test('without the web server, the chat opens and accepts a message, which is sent once online', async () => {
   await arrive('ines');
   await server.close();
   await page.context().setOffline(true);
@@ -95,7 +95,7 @@ test('without the web server the chat opens and takes a message, which leaves wi
   await reader.context().close();
 });
 
-test('a tab goes on with its build through two releases, and each new page has the newest whole', async () => {
+test('an open tab keeps working with its build through two releases, and new pages load the newest one', async () => {
   await arrive('tomas');
   const next = await page.context().newPage();
   for (const release of releases.slice(1)) {
@@ -118,7 +118,7 @@ test('a tab goes on with its build through two releases, and each new page has t
   await page.getByRole('searchbox').waitFor();
 });
 
-test('who reloads gets the next release also when it can’t be kept; the former one stays for times without a server', async () => {
+test('a reload gets the next release even if it can’t be cached, and the cached one is used offline', async () => {
   await arrive('ines');
   const broken = join(temporary, 'broken');
   await writeNextBuild(builtApp, broken);

@@ -28,31 +28,35 @@ async function start(...plans: readonly RelayPlan[]) {
   return network;
 }
 
-describe('on relays that other people wrote', needs('nostr-rs-relay', 'rnostr', 'blossom-rs'), () => {
+describe('with third-party relays', needs('nostr-rs-relay', 'rnostr', 'blossom-rs'), () => {
   test.each<[string, ...RelayPlan[]]>([
-    ['one of two asks for logins', ['nostr-rs-relay', {}], ['nostr-rs-relay', { logins: 'asked' }]],
-    ['both ask for logins', ['nostr-rs-relay', { logins: 'asked' }], ['nostr-rs-relay', { logins: 'asked' }]],
-    ['nobody is asked for a login', ['rnostr', {}]],
-    ['everybody is asked for a login', ['rnostr', { logins: 'asked' }]],
-    ['nobody reads without a login', ['rnostr', { logins: 'wanted' }]],
-  ])('somebody walks from the invite to the day after where %s', async (_, ...plans) => {
+    ['one of two relays asks for logins', ['nostr-rs-relay', {}], ['nostr-rs-relay', { logins: 'asked' }]],
+    ['both relays ask for logins', ['nostr-rs-relay', { logins: 'asked' }], ['nostr-rs-relay', { logins: 'asked' }]],
+    ['the relay asks for no logins', ['rnostr', {}]],
+    ['the relay asks for logins', ['rnostr', { logins: 'asked' }]],
+    ['the relay requires a login for reading', ['rnostr', { logins: 'wanted' }]],
+  ])('a new user can join by an invite, chat and return later if %s', async (_, ...plans) => {
     await walkRoad(browser, await start(...plans), (page) => enterKey(page, nsecEncode(generateSecretKey())));
   });
 
   test.each([
-    ['its address', false],
-    ['the code on the screen', true],
-  ])('the same way with a signer elsewhere, by %s', needs('remote-signer'), async (_, hasCode) => {
-    const network = await start(['rnostr', {}]);
-    await walkRoad(browser, network, async (page) => {
-      const account = nsecEncode(generateSecretKey());
-      const code = hasCode ? await showSignerCode(page) : undefined;
-      const { address } = await startRealSigner(account, network.relays[0]!, code);
-      if (!hasCode) await enterKey(page, address);
-    });
-  });
+    ['the signer’s link', false],
+    ['QR code', true],
+  ])(
+    'a new user with a remote signer can join, chat and return later after connecting by %s',
+    needs('remote-signer'),
+    async (_, hasCode) => {
+      const network = await start(['rnostr', {}]);
+      await walkRoad(browser, network, async (page) => {
+        const account = nsecEncode(generateSecretKey());
+        const code = hasCode ? await showSignerCode(page) : undefined;
+        const { address } = await startRealSigner(account, network.relays[0]!, code);
+        if (!hasCode) await enterKey(page, address);
+      });
+    },
+  );
 
-  test('whoever comes back reads and writes at once, although the relay counts what it is asked', async () => {
+  test('a returning member reads and writes without delay although the relay limits requests', async () => {
     const network = await start(['nostr-rs-relay', { logins: 'asked', isLimited: true }]);
     const comeBack = async (name: string) => {
       const visit = await arrive(browser, network, name);
@@ -75,7 +79,7 @@ describe('on relays that other people wrote', needs('nostr-rs-relay', 'rnostr', 
     }
   });
 
-  test('the owner reads that a relay of short messages is too small', async () => {
+  test('the owner is told if a relay accepts only messages that are too short for the community’s keys', async () => {
     const owner = await arrive(browser, await start(['rnostr', { maxChars: 4_096 }]), 'owner');
     // The notice disappears after a few seconds.
     await Promise.all([owner.getByText("can't keep this community's keys").waitFor(), ban(owner, 'Greta')]);

@@ -52,7 +52,7 @@ async function countOf(page: Page, text: string): Promise<number> {
   return conversation(page).getByText(text).count();
 }
 
-test('a tab shows what another one has got, also after a reload without any relay', async () => {
+test('a tab shows messages that another tab has received, also after a reload without any relay', async () => {
   const tab = await arrive('alice');
   const cutOffTab = await tab.context().newPage();
   await cutOffTab.routeWebSocket(/^ws/, (socket) => void socket.close());
@@ -69,7 +69,7 @@ test('a tab shows what another one has got, also after a reload without any rela
   }
 });
 
-test('a member reads that changes may be missing while the only relay that shows them is down', async () => {
+test('a notice says that changes may be missing while the only relay that shows them is down', async () => {
   const page = await arrive('greta');
   const notice = page.getByText('Recent changes to this community may be missing.');
   const [open] = network.relays;
@@ -81,7 +81,7 @@ test('a member reads that changes may be missing while the only relay that shows
   await notice.waitFor({ state: 'detached' });
 });
 
-test('on a new device the chat comes with the second answer, the first being the list of communities', async () => {
+test('a new device shows the chat after two rounds of relay answers, the first with the community list', async () => {
   const page = await (await openDevice()).newPage();
   const { received } = network.relays[0];
   const earlier = received.length;
@@ -117,11 +117,11 @@ test('on a new device the chat comes with the second answer, the first being the
 const NONSENSE = ['{', 'null', '["EVENT","$ID",{"id":7}]', '["EOSE"]'];
 
 test.each<[string, RelayScript, RelayScript]>([
-  ['one relay says nothing', { silent: true }, {}],
+  ['one relay does not answer', { silent: true }, {}],
   ['one relay closes every request', {}, { closeRequests: 'error: busy' }],
-  ['one relay sends nonsense', { junk: NONSENSE }, {}],
-  ['both relays cut each socket after 50 events', { cutAfter: 50 }, { cutAfter: 50 }],
-])('500 messages written meanwhile arrive, each once, although %s', async (_, ...scripts) => {
+  ['one relay sends invalid messages', { junk: NONSENSE }, {}],
+  ['both relays close each socket after 50 events', { cutAfter: 50 }, { cutAfter: 50 }],
+])('500 missed messages arrive exactly once although %s', async (_, ...scripts) => {
   const device = await openDevice();
   const lastVisit = await device.newPage();
   await lastVisit.addInitScript((agoMs) => {
@@ -163,7 +163,7 @@ const storedNews = async (page: Page): Promise<string[]> =>
     .filter((text) => text.startsWith('News '))
     .toSorted();
 
-test('what no relay takes waits over a reload, and two tabs send it once', async () => {
+test('a list that no relay accepts is kept after a reload, and sent only once by two tabs', async () => {
   const device = await openDevice();
   const [tab, otherTab] = [await device.newPage(), await device.newPage()];
   const key = nsecEncode(generateSecretKey());
@@ -198,7 +198,7 @@ test('what no relay takes waits over a reload, and two tabs send it once', async
   }
 });
 
-test('relays that want a login for everything get one, and then what they refused before', async () => {
+test('members can chat although the relays require a login for everything', async () => {
   scriptRelays({ login: 'everyone' });
   const alice = await arrive('alice');
   await alice.getByRole('textbox', { name: 'Message #Chat' }).fill('Who has the key?');
@@ -206,7 +206,7 @@ test('relays that want a login for everything get one, and then what they refuse
   expect(await countOf(await arrive('bob'), 'Who has the key?')).toBe(1);
 });
 
-test('a relay that is away gets a pause, and is followed again as soon as it is back', async () => {
+test('a relay that is down is paused, and followed again once the device is back online', async () => {
   const page = await arrive('alice');
   const [relay] = network.relays;
   const paused = () => page.evaluate((key) => localStorage.getItem(key) ?? '', RELAY_COOLDOWNS_KEY);
@@ -220,9 +220,9 @@ test('a relay that is away gets a pause, and is followed again as soon as it is 
 });
 
 test.each([
-  ['the page is looked at again', () => document.dispatchEvent(new Event('visibilitychange'))],
-  ['there is a network again', () => window.dispatchEvent(new Event('online'))],
-])('connections that have died without a word are replaced when %s', async (_, comeBack) => {
+  ['the page becomes visible again', () => document.dispatchEvent(new Event('visibilitychange'))],
+  ['the device is back online', () => window.dispatchEvent(new Event('online'))],
+])('dead connections are replaced when %s', async (_, comeBack) => {
   const device = await openDevice();
   let death = new AbortController();
   await device.routeWebSocket(/^ws:/, (socket) => {
@@ -244,7 +244,7 @@ test.each([
   await conversation(page).getByText('Are you there?').waitFor({ timeout: 20_000 });
 });
 
-test('nothing goes on at the relays for an account that has been left', async () => {
+test('after a logout, no connection to the relays stays open', async () => {
   const page = await arrive('alice');
   await chooseFromAccountMenu(page, 'Alice', 'Log out');
   await expect.poll(() => network.relays.map(({ socketCount }) => socketCount)).toEqual([0, 0]);

@@ -59,7 +59,7 @@ async function comeBackAs(name: string): Promise<readonly string[][]> {
   return askedSoFar;
 }
 
-test('whoever comes back asks each relay for little in the first minute', async () => {
+test('a returning member’s page sends only a few requests to each relay in the first minute', async () => {
   for (const lines of (await Promise.all(['alice', 'owner'].map(comeBackAs))).flat()) {
     const mostFilters = Math.max(...lines.map((line) => Number.parseInt(line, 10)));
     expect(lines.length > MOST_REQUESTS || mostFilters > MOST_FILTERS ? lines : []).toEqual([]);

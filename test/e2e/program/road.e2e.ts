@@ -16,7 +16,7 @@ async function say(text: string, from: Page, to: Page): Promise<void> {
   await conversation(to).getByText(text).waitFor();
 }
 
-test('two members read yesterday’s conversation and go on with it', async () => {
+test('two members can read yesterday’s messages and continue the conversation', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   for (const page of [alice, bob]) {
     expect(page.url()).toBe(mainChat());
@@ -33,7 +33,7 @@ test('two members read yesterday’s conversation and go on with it', async () =
   await conversation(alice).getByText('It is, and the kettle is on.').waitFor();
 });
 
-test('what was written meanwhile in another channel is marked, and begins below a line', async () => {
+test('new messages in another channel are marked as unread, and start below a separator', async () => {
   const [ines, tomas] = await Promise.all([arrive('ines'), arrive('tomas')]);
   const channel = (page: Page, isUnread = false) =>
     page.getByRole('link', { name: isUnread ? 'pass-times Unread messages' : /^pass-times/ });

@@ -95,8 +95,8 @@ const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
 
 test.each<[string, BrowserContextOptions]>([
   ['a phone', PHONE],
-  ['a desk', DESK],
-])('what people meet most has no fault on %s', async (_, options) => {
+  ['a desktop', DESK],
+])('the most used views have no accessibility faults on %s', async (_, options) => {
   const visitor = await openPage(options);
   const faults: string[] = [];
   const check = async (page: Page, state: string) =>
@@ -120,7 +120,7 @@ test.each<[string, BrowserContextOptions]>([
   expect(faults).toEqual([]);
 });
 
-test('two fingers enlarge the page, and then one moves the picture and neither panes nor messages', async () => {
+test('a pinch zooms the page, and swiping the zoomed page moves neither panes nor messages', async () => {
   const page = await arrive('farid', PHONE);
   const session = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: (readonly [x: number, y: number])[]) =>
@@ -147,7 +147,7 @@ test('two fingers enlarge the page, and then one moves the picture and neither p
   expect(await page.getByRole('button', { name: 'Cancel reply' }).count()).toBe(0);
 });
 
-test('enlarged four times, the actions of a message leave its writer in sight, and the picker emoji and all its categories', async () => {
+test('at 400% zoom, message actions don’t cover the author, and the emoji picker fits the screen', async () => {
   const page = await arrive('farid', { viewport: { width: 320, height: 256 } });
   const message = lastMessage(page);
   await message.hover({ position: { x: 100, y: 30 } });
@@ -168,7 +168,7 @@ test('enlarged four times, the actions of a message leave its writer in sight, a
   expect(await end(emoji)).toBeLessThanOrEqual((await category.boundingBox())!.y);
 });
 
-test('colours forced by the system tell what is current, aimed at and on', async () => {
+test('with forced colours, the current link, the focused menu item and active switches stand out', async () => {
   const page = await arrive('farid', { ...DESK, forcedColors: 'active' });
   const fill = (part: Locator) => part.evaluate((element) => getComputedStyle(element).backgroundColor);
   expect(await fill(page.getByRole('link', { name: 'Chat' }).last())).not.toBe(
@@ -184,7 +184,7 @@ test('colours forced by the system tell what is current, aimed at and on', async
   expect(await fill(on.first())).not.toBe(await fill(off.first()));
 });
 
-test('what a search covers takes no focus, and gets it back afterwards', async () => {
+test('a control covered by the search can’t be focused, and regains the focus afterwards', async () => {
   const page = await arrive('farid', PHONE);
   const menu = pageMenu(page);
   await menu.tap();

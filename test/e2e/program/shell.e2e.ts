@@ -30,29 +30,32 @@ test.each<[string, BrowserContextOptions, { rail: boolean; list: boolean }]>([
   ['a tablet', TABLET, { rail: false, list: false }],
   ['a narrow window', NARROW, { rail: true, list: true }],
   ['a wide window', DESK, { rail: false, list: true }],
-])('the chat on %s', async (_, options, seen) => {
-  const page = await openPage({ ...options, reducedMotion: 'reduce' });
-  await signIn(page, member('alice').nsec);
-  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
-  for (const theme of ['light', 'dark']) {
-    await page.evaluate((name) => {
-      const key = `ostrel:app-config:${localStorage.getItem('ostrel:active-pubkey')}`;
-      localStorage.setItem(key, JSON.stringify({ ...JSON.parse(localStorage.getItem(key) ?? '{}'), theme: name }));
-    }, theme);
-    await page.reload();
-    const parts = async () => ({
-      chat: await page.getByRole('textbox', { name: 'Message #Chat' }).isVisible(),
-      rail: await rail(page).isVisible(),
-      list: await channel(page, 'antennas').isVisible(),
-    });
-    await expect.poll(parts).toEqual({ chat: true, ...seen });
-    expect(await page.evaluate(() => document.documentElement.scrollWidth - window.innerWidth)).toBe(0);
-    expect(await pageFaults(page)).toEqual([]);
-  }
-  await page.context().close();
-});
+])(
+  'the chat on %s shows the right panes, fits the screen and has no accessibility faults',
+  async (_, options, seen) => {
+    const page = await openPage({ ...options, reducedMotion: 'reduce' });
+    await signIn(page, member('alice').nsec);
+    await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+    for (const theme of ['light', 'dark']) {
+      await page.evaluate((name) => {
+        const key = `ostrel:app-config:${localStorage.getItem('ostrel:active-pubkey')}`;
+        localStorage.setItem(key, JSON.stringify({ ...JSON.parse(localStorage.getItem(key) ?? '{}'), theme: name }));
+      }, theme);
+      await page.reload();
+      const parts = async () => ({
+        chat: await page.getByRole('textbox', { name: 'Message #Chat' }).isVisible(),
+        rail: await rail(page).isVisible(),
+        list: await channel(page, 'antennas').isVisible(),
+      });
+      await expect.poll(parts).toEqual({ chat: true, ...seen });
+      expect(await page.evaluate(() => document.documentElement.scrollWidth - window.innerWidth)).toBe(0);
+      expect(await pageFaults(page)).toEqual([]);
+    }
+    await page.context().close();
+  },
+);
 
-test('on a phone a finger uncovers the channels, a tap opens one, and Back goes the same way before it leaves', async () => {
+test('on a phone a swipe shows the channel list, a tap opens a channel, and Back returns to the list', async () => {
   const page = await openPage(PHONE);
   await page.addInitScript(`
     const installPhoneShell = ${installPhoneShell.toString()};
@@ -94,7 +97,7 @@ test('on a phone a finger uncovers the channels, a tap opens one, and Back goes 
   await page.context().close();
 });
 
-test('the channel column is widened and folded by keyboard, and stays so', async () => {
+test('the channel list can be widened and collapsed by keyboard, and stays so after a reload', async () => {
   const page = await openPage(DESK);
   await signIn(page, member('alice').nsec);
   const width = () =>
@@ -118,7 +121,7 @@ test('the channel column is widened and folded by keyboard, and stays so', async
   await page.context().close();
 });
 
-test("on a phone the browser's Back closes what lies on top, and nothing else", async () => {
+test('on a phone the browser’s Back closes only the topmost menu, sheet or dialog', async () => {
   const page = await openPage(PHONE);
   await signIn(page, member('alice').nsec);
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();

@@ -38,24 +38,28 @@ async function infoOf(portBase: number): Promise<NetworkInfo> {
   return JSON.parse(text) as NetworkInfo;
 }
 
-test('two networks run side by side, and each ends with all it started', { timeout: 2 * PATIENCE_MS }, async () => {
-  const first = await freePortBase();
-  let second = first;
-  while (second === first) second = await freePortBase();
-  const networks = [npmRun('start', first), npmRun('dev', second)] as const;
-  const [one, other] = await Promise.all([first, second].map(infoOf));
-  expect(one?.app).not.toBe(other?.app);
+test(
+  'two local networks run at the same time, and stopping one ends all of its processes only',
+  { timeout: 2 * PATIENCE_MS },
+  async () => {
+    const first = await freePortBase();
+    let second = first;
+    while (second === first) second = await freePortBase();
+    const networks = [npmRun('start', first), npmRun('dev', second)] as const;
+    const [one, other] = await Promise.all([first, second].map(infoOf));
+    expect(one?.app).not.toBe(other?.app);
 
-  networks[0].kill('SIGTERM');
-  await expect.poll(() => isAlive(networks[0])).toBe(false);
-  await expect(fetch(one!.app)).rejects.toThrow('fetch failed');
-  expect(await (await fetch(`${other!.app}/env.js`)).text()).toContain(other!.relays.join());
-  const browser = await openBrowser();
-  const page = await browser.newPage();
-  await page.goto(other!.app, { timeout: PATIENCE_MS });
-  await page.getByRole('button', { name: 'Enter OSTREL' }).waitFor({ timeout: PATIENCE_MS });
-  await browser.close();
+    networks[0].kill('SIGTERM');
+    await expect.poll(() => isAlive(networks[0])).toBe(false);
+    await expect(fetch(one!.app)).rejects.toThrow('fetch failed');
+    expect(await (await fetch(`${other!.app}/env.js`)).text()).toContain(other!.relays.join());
+    const browser = await openBrowser();
+    const page = await browser.newPage();
+    await page.goto(other!.app, { timeout: PATIENCE_MS });
+    await page.getByRole('button', { name: 'Enter OSTREL' }).waitFor({ timeout: PATIENCE_MS });
+    await browser.close();
 
-  networks[1].kill('SIGTERM');
-  await expect.poll(() => isAlive(networks[1])).toBe(false);
-});
+    networks[1].kill('SIGTERM');
+    await expect.poll(() => isAlive(networks[1])).toBe(false);
+  },
+);

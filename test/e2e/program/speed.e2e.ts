@@ -55,7 +55,7 @@ function isPictureKept(): boolean {
 
 const conversation = () => page.getByRole('region', { name: 'Messages' });
 
-test('the conversation can be read before the program has loaded, and nothing in it takes the first words', async () => {
+test('the conversation is readable before the app has loaded, and avatars are there at the first render', async () => {
   let letGo = () => {};
   const held = new Promise<void>((resolve) => (letGo = resolve));
   await page.route(PROGRAM, async (route) => {
@@ -77,7 +77,7 @@ test('the conversation can be read before the program has loaded, and nothing in
   expect(await page.evaluate('hasFace')).toBe(true);
 });
 
-test('a conversation that was left further up does not show that place first', async () => {
+test('a conversation that was scrolled up is not shown from the saved screen at the next start', async () => {
   await page.waitForFunction(isPictureKept);
   const isKeptAbove = async () => {
     await conversation().evaluate((area) => area.scrollTo(0, 0));
@@ -86,7 +86,7 @@ test('a conversation that was left further up does not show that place first', a
   await expect.poll(isKeptAbove).toBe(false);
 });
 
-test('no more script than promised comes before one can read and write', async () => {
+test('the scripts loaded before the user can read and write stay below their size limit', async () => {
   // A busy machine may load later parts before it has rendered the first.
   await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(330);
 });
@@ -114,7 +114,7 @@ async function mostStyled(work: () => Promise<void>): Promise<number> {
   return Math.max(...counts);
 }
 
-test('a dialog opens and closes without a new style for the page behind it', async () => {
+test('opening and closing a dialog does not restyle the whole page behind it', async () => {
   const all = await page.locator('#root *').count();
   const dialog = page.getByRole('dialog');
   const open = async () => {
@@ -137,7 +137,7 @@ test('a dialog opens and closes without a new style for the page behind it', asy
   expect(styled).toBeLessThan(all / 2);
 });
 
-test('a click beside an open menu closes it and presses nothing', async () => {
+test('a click beside an open menu closes it and triggers nothing else', async () => {
   const address = page.url();
   const link = page.getByRole('link', { name: /antennas/ });
   const { x, y } = (await link.boundingBox())!;

@@ -27,7 +27,7 @@ afterEach(() => context.close());
 
 const landing = () => page.getByRole('button', { name: 'Enter OSTREL' }).waitFor();
 
-test('the splash needs no script of the program', async () => {
+test('the splash screen is shown without the main script', async () => {
   await page.route(MAIN_SCRIPT, (route) => route.abort());
   await page.addInitScript(() => {
     localStorage.setItem('ostrel:app-config', '{"theme":"light"}');
@@ -41,14 +41,14 @@ test('the splash needs no script of the program', async () => {
   );
 });
 
-test('the landing page breaks neither its security policy nor the rules of accessibility', async () => {
+test('the landing page has no accessibility faults and no security policy violations', async () => {
   await page.goto(inject('network').app);
   await landing();
   expect(await pageFaults(page)).toEqual([]);
   expect(complaints).toEqual([]);
 });
 
-test('other sites neither frame the program nor get what its forms hold', async () => {
+test('other sites can’t embed the app, and forms can’t be submitted to them', async () => {
   const { app } = inject('network');
   const elsewhere = 'http://elsewhere.example/';
   const frame = { contentType: 'text/html', body: `<iframe src="${app}"></iframe>` };
@@ -86,14 +86,14 @@ test.each<[string, () => void]>([
       IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest;
     },
   ],
-])('the program starts %s', async (_, breakBrowser) => {
+])('the app starts %s', async (_, breakBrowser) => {
   await page.addInitScript(breakBrowser);
   await page.goto(inject('network').app);
   await landing();
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
-test('a part that is gone for good costs one reload, then the page says so', async () => {
+test('a missing script causes one reload, and then an error message', async () => {
   let loads = 0;
   page.on('domcontentloaded', () => (loads += 1));
   await page.route(/\/assets\/signed-out-screen-.*\.js/, (route) => route.fulfill({ status: 404 }));

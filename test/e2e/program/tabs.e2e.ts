@@ -47,7 +47,7 @@ async function setOffline(tab: Page, isOffline: boolean): Promise<void> {
   await tab.context().setOffline(isOffline);
 }
 
-test('what was written without a network leaves by the other tab, once', async () => {
+test('a message written offline is sent once by another tab after its own tab was closed', async () => {
   const [first, second] = await openTabs('ines');
   await setOffline(first, true);
   await write(first, 'Written in the lift');
@@ -59,7 +59,7 @@ test('what was written without a network leaves by the other tab, once', async (
   expect(await message(second, 'Written in the lift').count()).toBe(1);
 });
 
-test('a private message does as well', async () => {
+test('a direct message written offline is sent by another tab after its own tab was closed', async () => {
   const [first, second] = await openTabs('ines');
   await first.getByRole('link', { name: /^Direct messages/ }).click();
   await first.getByRole('complementary').getByRole('button', { name: 'New message' }).click();
@@ -82,7 +82,7 @@ test('a private message does as well', async () => {
   await expect.poll(toBob, LEAVES_WITHIN).toBeGreaterThan(before);
 });
 
-test('either tab asks before a message is left behind, and one that is discarded in one is gone in both', async () => {
+test('both tabs warn of an unsent message before a logout, and discarding it in one removes it in both', async () => {
   const [first, second] = await openTabs('ines');
   await chooseFromAccountMenu(first, 'Inês Duarte', 'Add another account');
   await enterKey(first, member('bob').nsec);
@@ -110,7 +110,7 @@ test('either tab asks before a message is left behind, and one that is discarded
   for (const tab of [first, second]) await message(tab, 'Nobody takes this').waitFor({ state: 'detached' });
 });
 
-test('each tab keeps its own draft, and a text that was sent stands in no text box', async () => {
+test('each tab keeps its own draft, and a sent text is removed from the drafts of all tabs', async () => {
   const [first, second] = await openTabs('ines');
   const long = 'About the roof, in all detail: first of all';
   await composer(first).fill(long);
@@ -133,7 +133,7 @@ test('each tab keeps its own draft, and a text that was sent stands in no text b
   await expect.poll(() => composer(next).inputValue()).toBe('Left behind');
 });
 
-test('a message that was hidden in one tab is hidden in both', async () => {
+test('a message hidden in one tab is hidden in the other tab too', async () => {
   const [first, second] = await openTabs('ines');
   const text = 'Ours only reaches the stairs.';
   await message(second, text).first().waitFor();

@@ -5,7 +5,7 @@ import { arrive, messageOf, say } from '../support/walk-road.ts';
 
 const { browser, network } = await openOwnRelays();
 
-test('relays learn neither what is written nor how channels are called', async () => {
+test('relays receive neither message texts nor channel names in plain text', async () => {
   const road = { ...network, openDevice: () => network.openDevice(browser) };
   const [alice, bob] = await Promise.all([arrive(browser, road, 'alice'), arrive(browser, road, 'bob')]);
   await say('The marzipan is behind the chimney', alice, bob);

@@ -22,7 +22,7 @@ afterEach(() => scriptExplorer());
 /** One with a wrong last character, and one for the test network. */
 const WRONG_ADDRESSES = ['bc1qw508d6qejxtdg4y5r3zarvary0c5xw7kv8f3t5', 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx'];
 
-test('thanks on chain count once a block has them, and leave once, also when the page closes meanwhile', async () => {
+test('an on-chain zap counts once it is in a block, and is paid once even if the page reloads', async () => {
   const [greta, bob] = await Promise.all([arrive('greta'), arrive('bob')]);
   const say = async (text: string) => {
     await bob.getByRole('textbox', { name: 'Message #Chat' }).fill(text);
@@ -76,7 +76,7 @@ test('thanks on chain count once a block has them, and leave once, also when the
   });
 });
 
-test('a hundred dollars for a poll leave at the second press, and explorers are asked in the order of the settings', async () => {
+test('an on-chain zap of 100 dollars needs a second press, and explorers are asked in the order set', async () => {
   const [farid, bob] = await Promise.all([arrive('farid'), arrive('bob')]);
   await askPoll(bob, 'Slate or thatch?', ['Slate', 'Thatch']);
   const before = await paymentCount();
@@ -114,7 +114,7 @@ test('a hundred dollars for a poll leave at the second press, and explorers are 
   await articleOf(bob, 'Slate or thatch?').getByRole('button', { name: '200k sats · 1 zap' }).waitFor();
 });
 
-test('who can’t sign a payment gets a code for it, and other ways to pay stand beside it', async () => {
+test('a user who can’t sign a Bitcoin payment gets a QR code, and can choose another payment method', async () => {
   const monero = `4${'8'.repeat(94)}`;
   const targets = {
     kind: 10_133,

@@ -39,7 +39,7 @@ async function installBrowserWallet(page: Page, name: string): Promise<void> {
   });
 }
 
-test('thanks arrive once, and everybody sees them, also when the wallet falls silent and the page is closed', async () => {
+test('a zap is paid once and shown to all members, even if the wallet is silent and the page reloads', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const say = async (text: string) => {
     await bob.getByRole('textbox', { name: 'Message #Chat' }).fill(text);
@@ -97,7 +97,7 @@ test('thanks arrive once, and everybody sees them, also when the wallet falls si
   });
 });
 
-test('the wallet of the browser thanks for a poll, and pays an invoice after a second press', async () => {
+test('a browser wallet can zap a poll, and pays an invoice in a message after a confirmation', async () => {
   const farid = await openPage();
   await installBrowserWallet(farid, 'farid');
   const [bob] = await Promise.all([arrive('bob'), signIn(farid, member('farid').nsec)]);
@@ -128,7 +128,7 @@ test('the wallet of the browser thanks for a poll, and pays an invoice after a s
   expect((await payments()).length - before).toBe(2);
 });
 
-test('nobody reads from the device what a wallet is reached with, and it leaves with its account', async () => {
+test('a wallet’s secret is never stored in plain text, and is deleted when its account logs out', async () => {
   const page = await arrive('ines');
   await connect(page, 'ines');
   const { pubkey, wallet } = member('ines');

@@ -48,65 +48,70 @@ const stateOf = (kind: number, group: string) =>
 describe('the relay refuses', () => {
   type Attempt = readonly [kind: number, group: string, tags?: () => string[][]];
   test.each<[string, MemberName, Attempt, string]>([
-    ['a stranger in a restricted group', 'tomas', [9, 'ladder-crew'], 'restricted: only members can write here'],
-    ['a stranger in a private group', 'tomas', [9, 'spare-keys'], 'restricted: only members can write here'],
     [
-      'to let somebody in without the code',
+      'a message by a stranger in a restricted group',
+      'tomas',
+      [9, 'ladder-crew'],
+      'restricted: only members can write here',
+    ],
+    [
+      'a message by a stranger in a private group',
+      'tomas',
+      [9, 'spare-keys'],
+      'restricted: only members can write here',
+    ],
+    [
+      'a request to join without an invite code',
       'tomas',
       [9_021, 'ladder-crew'],
       'restricted: you need an invite code to join',
     ],
     [
-      'a wrong code',
+      'a request to join with a wrong invite code',
       'tomas',
       [9_021, 'ladder-crew', () => [['code', 'first-rung']]],
       'restricted: this invite code does not work',
     ],
     [
-      'metadata from a member',
+      'a change of metadata by a member',
       'bob',
       [9_002, 'quayside', () => [['name', 'Mine']]],
       'restricted: only admins can do this',
     ],
     [
-      'roles from a member',
+      'a change of roles by a member',
       'bob',
       [9_000, 'quayside', () => [['p', keyOf('bob'), 'admin']]],
       'restricted: only admins can do this',
     ],
+    ['a new group by a member', 'bob', [9_007, 'bobs-own'], 'restricted: only those who run this relay can add groups'],
+    ['a new group with an existing id', 'alice', [9_007, 'quayside'], 'invalid: there is another group with this id'],
     [
-      'new groups from a member',
-      'bob',
-      [9_007, 'bobs-own'],
-      'restricted: only those who run this relay can add groups',
-    ],
-    ['a group that is there', 'alice', [9_007, 'quayside'], 'invalid: there is another group with this id'],
-    [
-      'that a member deletes what others wrote',
+      'a moderator’s deletion by a member',
       'bob',
       [9_005, 'quayside', () => [['e', messageOf('greta', 'quayside').id]]],
       'restricted: only admins can do this',
     ],
     [
-      'the same as a deletion of the writer',
+      'a deletion of another member’s message',
       'bob',
       [5, 'quayside', () => [['e', messageOf('greta', 'quayside').id]]],
       'restricted: this was written by somebody else',
     ],
     [
-      'that an admin of one group deletes in another',
+      'a deletion by an admin of another group',
       'greta',
       [9_005, 'tide-tables', () => [['e', messageOf('owner', 'spare-keys').id]]],
       'restricted: that is not in this group',
     ],
     [
-      'that a moderator removes an admin',
+      'the removal of an admin by a moderator',
       'greta',
       [9_001, 'quayside', () => [['p', keyOf('alice')]]],
       'restricted: only admins can remove a moderator or an admin',
     ],
     [
-      'state that somebody else signs',
+      'group metadata signed by an admin instead of the relay',
       'alice',
       [39_000, 'quayside', () => [['d', 'quayside']]],
       'blocked: only this relay says that',
@@ -122,7 +127,7 @@ describe('the relay refuses', () => {
     expect(await somebody.do(kind, group, tags?.())).toBe(reason);
   });
 
-  test('to show a private group to others, however they ask', async () => {
+  test('to return messages of a private group to others, in any kind of request', async () => {
     const guest = await openClient(servers.relay.url);
     guest.send('REQ', 'r', { '#h': ['spare-keys'] });
     expect((await guest.next('CLOSED', 'r'))[2]).toBe('auth-required: only members read this');
@@ -139,7 +144,7 @@ describe('the relay refuses', () => {
   });
 });
 
-test('an admin makes a group, invites somebody, tidies up and ends it', async () => {
+test('an admin can create a group, invite a user, delete messages, remove the user and end the group', async () => {
   const [alice, tomas] = [await enter('alice'), await enter('tomas')];
   await alice.do(9_007, 'kites');
   await alice.do(9_002, 'kites', [['name', 'Kites'], ['closed'], ['restricted'], ['private']]);
@@ -166,14 +171,14 @@ test('an admin makes a group, invites somebody, tidies up and ends it', async ()
 });
 
 describe('the workspace', () => {
-  test('is closed to others, also by their own word', async () => {
+  test('rejects users who are not members, and events signed by another user', async () => {
     const tomas = await enter('tomas', 'workspace');
     expect(await tomas.read({ kinds: [39_000] })).toBe('restricted: you are not a member of this workspace');
     expect(await tomas.do(9, 'general')).toBe('restricted: you are not a member of this workspace');
     expect(await tomas.publish(write('bob', 9, 'general'))).toBe('restricted: you are logged in as somebody else');
   });
 
-  test('lets nobody change what others wrote', async () => {
+  test('lets no member or admin edit messages of others', async () => {
     const bob = await enter('bob', 'workspace');
     const target = [['e', messageOf('greta', 'general', 'workspace').id]];
     expect(await bob.do(40_003, 'general', target, 'I like wobbling')).toBe(
@@ -184,7 +189,7 @@ describe('the workspace', () => {
     expect(await sven.do(40_003, 'general', target, 'an admin')).toBe('restricted: this was written by somebody else');
   });
 
-  test('keeps conversations between two', async () => {
+  test('creates one direct conversation for two members, which others can’t read', async () => {
     const [ines, owner] = [await enter('ines', 'workspace'), await enter('owner', 'workspace')];
     const ask = () => ines.do(41_010, '', [['p', keyOf('lin')]]);
     const mine = { kinds: [39_000], '#p': [keyOf('lin')] };
@@ -199,7 +204,7 @@ describe('the workspace', () => {
     expect(await owner.read({ '#h': [id] })).toBe('restricted: only members read this');
   });
 
-  test('shows its pictures to members alone', async () => {
+  test('serves its media to members only', async () => {
     const message = servers.workspace.events.find(({ content }) => content.includes('/media/'));
     const url = /http\S+/.exec(message!.content)![0];
     const ask = async (name: MemberName) => {
@@ -215,7 +220,7 @@ describe('the workspace', () => {
     expect([await ask('bob'), await ask('tomas'), (await fetch(url)).status]).toEqual([200, 403, 401]);
   });
 
-  test('invites people, who agree to its terms first', async () => {
+  test('lets users join by an invite only after they accept its terms', async () => {
     const origin = servers.workspace.url.replace('ws', 'http');
     const newcomer = new SecretKeySigner(randomBytes(32));
     const code = await createVelkInvite(new SecretKeySigner(memberNamed('bob').secretKey), servers.workspace.url);

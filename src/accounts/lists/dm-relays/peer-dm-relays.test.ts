@@ -62,7 +62,7 @@ test.each([
   expect(network.relays[1].received).toEqual([]);
 });
 
-test('that somebody has no such list is only certain when all relays have answered, or some never do', async () => {
+test('fetchPeerDmRelays returns an empty list only if all relays answer or keep failing for long', async () => {
   const [first, second] = network.relays;
   const { nostr } = await network.openDevice();
   const lookup = () =>

@@ -5,10 +5,10 @@ import { readEmojiList } from './emoji-list.ts';
 import { emojiPackEmojis, emojiPackImage, emojiPackTitle, newestPackPerCoordinate } from './emoji-pack.ts';
 
 test.each([
-  ['a relay answers', undefined, 1, true],
-  ['a relay ends the request early', { closeRequests: 'error: busy' }, 0, false],
-  ['no relay answers', { silent: true }, 0, false],
-])('when %s', async (_, behaviour, found, conclusive) => {
+  ['the relays answer', undefined, 1, true],
+  ['the relays close the request early', { closeRequests: 'error: busy' }, 0, false],
+  ['the relays are silent', { silent: true }, 0, false],
+])('readEmojiList reports whether its result is conclusive when %s', async (_, behaviour, found, conclusive) => {
   const network = await startAccountNetwork();
   for (const relay of network.relays) {
     relay.add(edition({ kind: 10_030, created_at: 1_000 + found }));
@@ -26,7 +26,7 @@ test.each([
   await network.close();
 });
 
-test('a pack is named and drawn by whatever it has, and lists only emoji that have a picture', () => {
+test('an emoji pack has a fallback title, ignores an unsafe image and skips emoji without a URL', () => {
   const pack = edition({
     kind: 30_030,
     tags: [
@@ -46,7 +46,7 @@ test('a pack is named and drawn by whatever it has, and lists only emoji that ha
   expect(emojiPackEmojis(pack)).toEqual([{ shortcode: 'cat', url: 'https://media.example/cat.png' }]);
 });
 
-test('of a pack the newest edition counts', () => {
+test('newestPackPerCoordinate keeps the newest edition of an emoji pack', () => {
   const [old, newer] = [1, 2].map((created_at) => edition({ kind: 30_030, created_at, tags: [['d', 'cats']] }));
   expect([...newestPackPerCoordinate([newer!, old!])]).toEqual([[`30030:${pubkey}:cats`, newer]]);
 });

@@ -11,16 +11,16 @@ const [ana, ben, cem, dia] = ['a', 'b', 'c', 'd'].map((letter) => letter.repeat(
 const sources = { followed: [], accepted: [], pinned: [], conversations: [], muted: new Set<string>() };
 
 test.each([
-  ['followed and accepted people', { followed: [ben, 'nobody', ben], accepted: [ana] }, [ana, ben], []],
-  ['a pinned conversation', { pinned: [ana] }, [ana], [ana]],
   [
-    'a pinned group, in which nobody is known by themselves',
-    { pinned: [`${ana},${ben},${cem}`] },
+    'followed and accepted users, without duplicates and invalid keys',
+    { followed: [ben, 'nobody', ben], accepted: [ana] },
+    [ana, ben],
     [],
-    [`${ana},${ben},${cem}`],
   ],
+  ['the user of a pinned conversation', { pinned: [ana] }, [ana], [ana]],
+  ['a pinned group, but not its members', { pinned: [`${ana},${ben},${cem}`] }, [], [`${ana},${ben},${cem}`]],
   [
-    'conversations that the account began',
+    'conversations that the account started',
     {
       conversations: [
         { key: ana, mine: true },
@@ -31,11 +31,11 @@ test.each([
     [ana],
   ],
   [
-    'nobody who is blocked, but the groups with them',
+    'no blocked user, but the pinned groups with that user',
     { followed: [ana, dia], accepted: [dia], pinned: [dia, `${ana},${dia}`], muted: new Set([dia]) },
     [ana],
     [`${ana},${dia}`],
   ],
-])('known are %s', (_, given, knownPeers, knownConversationKeys) => {
+])('findKnownPeers returns %s', (_, given, knownPeers, knownConversationKeys) => {
   expect(findKnownPeers({ ...sources, ...given })).toMatchObject({ knownPeers, knownConversationKeys });
 });

@@ -19,7 +19,7 @@ import { bootGroupList, loadGroupList } from './load-group-list.ts';
 const kind = 10_009;
 const [one, two, three] = ['wss://one.example', 'wss://two.example', 'wss://three.example'] as const;
 
-describe('the list', () => {
+describe('applyGroupListAction', () => {
   const list = parseGroupListTags([
     ['r', `${one}/`],
     ['r', two],
@@ -29,23 +29,33 @@ describe('the list', () => {
   ]);
   const cooks = { id: 'cooks', relay: two };
   test.each<[string, GroupListAction, readonly string[], readonly string[]]>([
-    ['a server that is there already', { type: 'add-server', url: 'one.example' }, [`${one}/`, two], ['cooks']],
+    ['does not add a server twice', { type: 'add-server', url: 'one.example' }, [`${one}/`, two], ['cooks']],
     [
-      'a group on a new server',
+      'adds a group together with its new server',
       { type: 'add-group', ref: { id: 'g', relay: three } },
       [`${one}/`, two, three],
       ['cooks', 'g'],
     ],
-    ['a group that leaves', { type: 'remove-group', ref: { ...cooks, relay: `${two}/` } }, [`${one}/`, two], []],
-    ['a server that leaves with its groups', { type: 'remove-server', url: 'two.example' }, [`${one}/`], []],
-    ['another order', { type: 'reorder-servers', urls: [three, 'two.example'] }, [two, `${one}/`], ['cooks']],
+    [
+      'removes a group and keeps its server',
+      { type: 'remove-group', ref: { ...cooks, relay: `${two}/` } },
+      [`${one}/`, two],
+      [],
+    ],
+    ['removes a server together with its groups', { type: 'remove-server', url: 'two.example' }, [`${one}/`], []],
+    [
+      'reorders servers and ignores unknown ones',
+      { type: 'reorder-servers', urls: [three, 'two.example'] },
+      [two, `${one}/`],
+      ['cooks'],
+    ],
   ])('%s', (_, action, servers, groups) => {
     const next = applyGroupListAction(list, action);
     expect([next.servers, next.groups.map(({ id }) => id)]).toEqual([servers, groups]);
   });
 });
 
-describe('on relays', () => {
+describe('changeGroupList', () => {
   let network: AccountNetwork;
   beforeEach(async () => {
     network = await startAccountNetwork();
@@ -53,7 +63,7 @@ describe('on relays', () => {
   afterEach(() => network.close());
   const publish = (event: ReturnType<typeof edition>) => network.relays.forEach((relay) => relay.add(event));
 
-  test('what is public stays public, what is private private, each as another program has written it', async () => {
+  test('keeps existing public and private tags, and adds a server to the private ones', async () => {
     const content = await seal([
       ['r', one, 'hint'],
       ['x', '1'],
@@ -81,7 +91,7 @@ describe('on relays', () => {
     ]);
   });
 
-  test('a list without a private part gets none', async () => {
+  test('adds no private part to a list that has none', async () => {
     publish(edition({ kind, tags: [['r', one]] }));
     await changeGroupList(await network.openDevice(), { type: 'add-server', url: two });
     expect(newestOn(network.relays, kind)).toMatchObject({ content: '' });
@@ -91,7 +101,7 @@ describe('on relays', () => {
     ]);
   });
 
-  test('a server is added although one relay refuses the list, and whoever removes it hears of that', async () => {
+  test('resolves for an added server if one relay refuses the list, but rejects for a removed one', async () => {
     publish(edition({ kind, tags: [['r', one]] }));
     network.relays[1]!.script({ refuseEvents: 'blocked: members only' });
     const device = await network.openDevice();
@@ -101,7 +111,7 @@ describe('on relays', () => {
     await expect(removal).rejects.toBeInstanceOf(PublishQueuedError);
   });
 
-  test('a device that knows a list does not write another because the relays have lost it', async () => {
+  test('rejects if the relays lack a list that the device has cached', async () => {
     const device = await network.openDevice();
     const event = edition({ kind, tags: [['r', one]] });
     await saveGroupListCopy(pubkey, { event, groups: [], servers: [one] });
@@ -110,7 +120,7 @@ describe('on relays', () => {
     expect(newestOn(network.relays, kind)).toBeUndefined();
   });
 
-  test('an edition that can not be read hides none that can, and is not written over', async () => {
+  test('rejects if the newest edition cannot be decrypted, and the last readable list stays shown', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     publish(edition({ kind, created_at: 1_000, content: await seal([['r', one]]) }));
     const device = await network.openDevice();

@@ -47,7 +47,7 @@ function watchToasts(): readonly Toast[] {
 
 const publish = async (event: ReturnType<typeof edition>) => network.relays.forEach((relay) => relay.add(event));
 
-test('somebody blocked in public and in private is free after one change, and the rest of the list stays', async () => {
+test('updateMuteList unblocks a user in public and private tags, and keeps all other tags', async () => {
   const hidden = [['p', ana], ['word', 'spoiler'], ['p', ben, 'wss://hint.example'], 'not a tag'];
   await publish(
     edition({
@@ -78,7 +78,7 @@ test('somebody blocked in public and in private is free after one change, and th
   expect(newestOn(network.relays, kind)).toEqual(list);
 });
 
-test('who was blocked by a program that encrypts the old way stays so, and the list is written the new way', async () => {
+test('a list in the old encryption keeps its blocks, and is written in the new encryption', async () => {
   const content = await user.signer.nip04!.encrypt(pubkey, JSON.stringify([['p', ana]]));
   await publish(edition({ kind, content }));
   const device = await network.openDevice();
@@ -87,7 +87,7 @@ test('who was blocked by a program that encrypts the old way stays so, and the l
   expect(await unseal(newestOn(network.relays, kind))).toEqual([ana, ben].map((key) => ['p', key]));
 });
 
-test('a block that waits for a relay counts, and stays through the next start', async () => {
+test('a block that all relays refuse stays applied, and is cached for the next start', async () => {
   const device = await network.openDevice();
   for (const relay of network.relays) relay.script({ refuseEvents: 'error: disk full' });
   const blocked = await updateMuteList(device, withBlocked(ana));
@@ -96,7 +96,7 @@ test('a block that waits for a relay counts, and stays through the next start', 
   await vi.waitFor(async () => expect(await loadMuteList(device)).toMatchObject({ pubkeys: [ana], wireReady: true }));
 });
 
-describe('a block is refused', () => {
+describe('updateMuteList rejects', () => {
   const withoutNip44 = (access: ListAccess): ListAccess => {
     const signer: Signer = {
       getPublicKey: () => user.signer.getPublicKey(),
@@ -105,13 +105,8 @@ describe('a block is refused', () => {
     return { ...access, user: { ...user, signer } };
   };
   test.each([
-    [
-      'when the private part was written with another key',
-      'not encrypted',
-      (access: ListAccess) => access,
-      "Couldn't read your",
-    ],
-    ['when the signer can not encrypt', '', withoutNip44, "Your way of signing in can't encrypt"],
+    ['if the private part cannot be decrypted', 'not encrypted', (access: ListAccess) => access, "Couldn't read your"],
+    ['if the signer cannot encrypt', '', withoutNip44, "Your way of signing in can't encrypt"],
   ])('%s', async (_, content, change, message) => {
     await publish(edition({ kind, content }));
     const device = await network.openDevice();
@@ -119,7 +114,7 @@ describe('a block is refused', () => {
     expect(newestOn(network.relays, kind)?.content).toBe(content);
   });
 
-  test('when the device remembers a newer list than anybody can show', async () => {
+  test('if the cached list is newer than every list on the relays', async () => {
     await publish(edition({ kind, created_at: 1_000 }));
     const device = await network.openDevice();
     await saveMuteListCopy(pubkey, [ben], { id: 'e', created_at: 2_000 });
@@ -128,7 +123,7 @@ describe('a block is refused', () => {
   });
 });
 
-test('who was unblocked elsewhere shows again, also while a relay is silent, and stays so through the next start', async () => {
+test('a newer list from a relay replaces the cached blocks, also while another relay is silent', async () => {
   await publish(edition({ kind, created_at: 2_000, tags: [['p', ben]] }));
   network.relays[0].script({ silent: true });
   const device = await network.openDevice();
@@ -138,11 +133,11 @@ test('who was unblocked elsewhere shows again, also while a relay is silent, and
 });
 
 test.each([
-  ['an own edition that the relays lack', { id: 'e', created_at: 2_001 }, true, [ana], true],
-  ['an own edition, and a relay is silent', { id: 'e', created_at: 2_001 }, false, [ana, ben], false],
-  ['an older one', { id: 'e', created_at: 1_999 }, true, [ben], true],
-  ['one of an older build, with others', undefined, true, [ana, ben], false],
-])('the device remembers %s', (_, version, isComplete, pubkeys, wireReady) => {
+  ['uses a newer cached list if all relays have answered', { id: 'e', created_at: 2_001 }, true, [ana], true],
+  ['merges a newer cached list while a relay is silent', { id: 'e', created_at: 2_001 }, false, [ana, ben], false],
+  ['ignores an older cached list', { id: 'e', created_at: 1_999 }, true, [ben], true],
+  ['merges a cached list without a version', undefined, true, [ana, ben], false],
+])('reconcileMuteList %s', (_, version, isComplete, pubkeys, wireReady) => {
   const newest = edition({ kind, created_at: 2_000 });
   const copy = { pubkeys: [ana], ...(version && { version }) };
   const data = reconcileMuteList({ newest, isComplete, pubkeys: [ben], isReadable: true }, copy);
@@ -153,7 +148,7 @@ test.each<[unknown, object]>([
   [[ana, 1], { pubkeys: [ana] }],
   [{ pubkeys: [ana, null], version: { id: 'e', created_at: '1' } }, { pubkeys: [ana] }],
   [null, { pubkeys: [] }],
-])('a device copy of %o is read', (stored, copy) => expect(parseMuteListCopy(stored)).toEqual(copy));
+])('parseMuteListCopy reads the cached value %o', (stored, copy) => expect(parseMuteListCopy(stored)).toEqual(copy));
 
 describe('a full block list', () => {
   const people = (count: number, from = 0) =>
@@ -169,9 +164,9 @@ describe('a full block list', () => {
   };
 
   test.each([
-    ['that relays refuse', 561],
-    ['that can not be encrypted', 897],
-  ])('%s stays as it is, and further people are blocked on this device', async (_, count) => {
+    ['that relays refuse as too long', 561],
+    ['that is too long to encrypt', 897],
+  ])('%s stays unchanged, and further blocks are stored on this device only', async (_, count) => {
     const list = edition({ kind, content: await seal(tagsOf(people(count))) });
     await publish(list);
     refuseLong();
@@ -211,7 +206,7 @@ describe('a full block list', () => {
     expect(newestOn(network.relays, kind)).toEqual(list);
   });
 
-  test('in the old encryption, which has no limit, gets shorter', async () => {
+  test('in the old encryption, which has no length limit, can still be shortened', async () => {
     const content = await user.signer.nip04!.encrypt(pubkey, JSON.stringify(tagsOf(people(1_500))));
     await publish(edition({ kind, content }));
     const device = await network.openDevice();
@@ -220,7 +215,7 @@ describe('a full block list', () => {
     expect([pubkeys.length, newestOn(network.relays, kind)?.content.includes('?iv=')]).toEqual([1_499, true]);
   });
 
-  test('that an older version has stored although relays refuse it can be changed', async () => {
+  test('that an older version has cached although relays refuse it can still be changed', async () => {
     await publish(edition({ kind, content: await seal(tagsOf(people(500))) }));
     refuseLong();
     const device = await network.openDevice();

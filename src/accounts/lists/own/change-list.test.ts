@@ -46,7 +46,7 @@ interface Writer {
 
 const WRITERS: readonly (readonly [string, Writer])[] = [
   [
-    'followed people',
+    'followed users',
     {
       kind: 3,
       write: (access) => changeFollow(access, { pubkey: ana, follows: true }),
@@ -55,7 +55,7 @@ const WRITERS: readonly (readonly [string, Writer])[] = [
     },
   ],
   [
-    'blocked people',
+    'blocked users',
     { kind: 10_000, write: (access) => updateMuteList(access, withBlocked(ana)), part: 'private', written: ['p', ana] },
   ],
   [
@@ -68,7 +68,7 @@ const WRITERS: readonly (readonly [string, Writer])[] = [
     },
   ],
   [
-    'relays for private messages',
+    'relays for direct messages',
     {
       kind: 10_050,
       write: (access) => publishDmRelayList(access, memoryCache(), ['new.example']),
@@ -95,7 +95,7 @@ const WRITERS: readonly (readonly [string, Writer])[] = [
     },
   ],
   [
-    'ways to be paid',
+    'payment addresses',
     {
       kind: 10_133,
       write: (access) => publishPaymentTargets(access, [{ type: 'lightning', authority: 'ana@wallet.example' }], []),
@@ -114,7 +114,7 @@ afterEach(() => network.close());
 const sentEvents = () => network.relays.flatMap(({ received }) => received).filter(([type]) => type === 'EVENT').length;
 
 describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => {
-  test('keeps what other programs have put into it', async () => {
+  test('keeps the tags that other apps have added', async () => {
     const old = edition({ kind, tags: [['theirs', '1']], content: await seal([['hidden', '2']]) });
     network.relays[0].add(old);
     await write(await network.openDevice());
@@ -126,7 +126,7 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     }
   });
 
-  test('is not written when no relay answers', async () => {
+  test('is not published if no relay answers', async () => {
     for (const relay of network.relays) relay.script({ silent: true });
     const refusal = /^(Couldn't|Could not) (load|confirm) your|^Your relays didn't send|^None of your relays/;
     await expect(write(await network.openDevice())).rejects.toThrow(refusal);
@@ -134,8 +134,8 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
   });
 
   test.each([
-    ['a change to an older one', true],
-    ['a first one', false],
+    ['an update of an older edition', true],
+    ['a first edition', false],
   ])('on a silent relay is not replaced by %s', async (_case, hasOlder) => {
     const newest = await writeWithoutNewest({ kind, write }, { silent: true }, hasOlder);
     expect(newestOn([network.relays[1]], kind)?.id).not.toBe(hasOlder ? older(kind).id : undefined);
@@ -143,39 +143,45 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
   });
 
   test.each<[string, Case]>([
-    ['a newer edition', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: true }],
-    ['the first one', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false }],
+    ['newer than the edition on the other relay', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: true }],
+    ['the only edition', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false }],
     // The answering relay refuses events older than about an hour, so the new list is newer than the unseen one.
-    ['one that is older than the change', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false, maxAgeSecs: 3_700 }],
-  ])('has the change and theirs when the silent relay shows %s', async (_case, { theirSecs, hasOlder, maxAgeSecs }) => {
-    const [silent, other] = network.relays;
-    silent.add(
-      edition({ kind, created_at: theirSecs, tags: [['theirs', '2']], content: await seal([['hidden', '2']]) }),
-    );
-    silent.script({ silent: true });
-    if (hasOlder) other.add(older(kind));
-    if (maxAgeSecs) {
-      const isTooOld = (event: NostrEvent) => nowSeconds() - event.created_at > maxAgeSecs;
-      other.script({ refuseEvents: (event) => (isTooOld(event) ? 'invalid: created_at too early' : undefined) });
-    }
-    const device = await network.openDevice();
-    await write(device);
-    silent.script();
-    expect(await repairList(device, kind)).toBe(true);
-    for (const relay of network.relays) {
-      const list = newestOn([relay], kind);
-      expect(ownTags(list)).toContainEqual(['theirs', '2']);
-      const hidden = (await unseal(list)) as string[][];
-      expect(hidden).toContainEqual(['hidden', '2']);
-      expect([...ownTags(list), ...hidden]).toContainEqual(written);
-    }
-    expect(await repairList(device, kind)).toBe(false);
-  });
+    [
+      'the only edition, while the other relay refuses old events',
+      { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false, maxAgeSecs: 3_700 },
+    ],
+  ])(
+    'merges the change with the edition of a silent relay once that answers: %s',
+    async (_case, { theirSecs, hasOlder, maxAgeSecs }) => {
+      const [silent, other] = network.relays;
+      silent.add(
+        edition({ kind, created_at: theirSecs, tags: [['theirs', '2']], content: await seal([['hidden', '2']]) }),
+      );
+      silent.script({ silent: true });
+      if (hasOlder) other.add(older(kind));
+      if (maxAgeSecs) {
+        const isTooOld = (event: NostrEvent) => nowSeconds() - event.created_at > maxAgeSecs;
+        other.script({ refuseEvents: (event) => (isTooOld(event) ? 'invalid: created_at too early' : undefined) });
+      }
+      const device = await network.openDevice();
+      await write(device);
+      silent.script();
+      expect(await repairList(device, kind)).toBe(true);
+      for (const relay of network.relays) {
+        const list = newestOn([relay], kind);
+        expect(ownTags(list)).toContainEqual(['theirs', '2']);
+        const hidden = (await unseal(list)) as string[][];
+        expect(hidden).toContainEqual(['hidden', '2']);
+        expect([...ownTags(list), ...hidden]).toContainEqual(written);
+      }
+      expect(await repairList(device, kind)).toBe(false);
+    },
+  );
 
   test.each<[string, RelayScript, number]>([
-    ['at the same moment', {}, 2],
-    ['while the change waited in the outbox', { refuseEvents: 'error: disk full' }, 120],
-  ])('keeps the change when another device writes %s', async (_case, behaviour, secs) => {
+    ['at the same time', {}, 2],
+    ['while the change waits in the outbox', { refuseEvents: 'error: disk full' }, 120],
+  ])('keeps the change when another device publishes an edition %s', async (_case, behaviour, secs) => {
     for (const relay of network.relays) relay.add(edition({ kind }));
     const device = await network.openDevice();
     for (const relay of network.relays) relay.script(behaviour);
@@ -196,7 +202,7 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
 
   test.each([
     ['has just signed in', false],
-    ['was away while the account moved there', true],
+    ['was offline while the account moved to that relay', true],
   ])('is found on a relay that only the account’s relay list names, by a device that %s', async (_case, wasAway) => {
     const [known, home] = network.relays;
     known.add(relayListOf(home));
@@ -216,7 +222,7 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
   });
 });
 
-test('a list that a device has begun before it knew the account’s relays gives way to the real one', async () => {
+test('a list started before the device knew the account’s relays is merged into the existing list', async () => {
   const [known, home] = network.relays;
   const friends = Array.from({ length: 30 }, (_, at) => ['p', String(at).padStart(64, '0')]);
   const real = edition({ kind: 3, created_at: nowSeconds() - YEAR_SECS, tags: friends });
@@ -234,7 +240,7 @@ test('a list that a device has begun before it knew the account’s relays gives
   }
 });
 
-test('a list that is too long for the relays is not stored, and can still get shorter', async () => {
+test('a list that is too long for the relays is rejected, and can still be shortened', async () => {
   const people = Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]);
   const full = edition({ kind: 3, tags: people });
   for (const relay of network.relays) {
@@ -249,7 +255,7 @@ test('a list that is too long for the relays is not stored, and can still get sh
   expect(ownTags(newestOn(network.relays, 3))).toEqual(people.slice(1));
 });
 
-test('a signer is asked once for a list that is too long, also while a relay is silent', async () => {
+test('changeFollow asks the signer only once for a list that is too long, also with a silent relay', async () => {
   const [full, silent] = network.relays;
   full.add(edition({ kind: 3, tags: Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]) }));
   full.script({ refuseEvents: 'no, thanks' });
@@ -271,7 +277,7 @@ test('a list that is too long for a remote signer, even when shortened, needs an
   await expect(unfollowing).rejects.toThrow('Log in with a browser extension to change it');
 });
 
-test('a long list that the relays have lost continues from the copy on the device', async () => {
+test('a long list that the relays have lost is continued from the cache', async () => {
   const people = Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]);
   const device = await network.openDevice();
   await (await device.eventStore).event(edition({ kind: 3, tags: people }));
@@ -291,7 +297,7 @@ test('a list that changes for years leaves only its last editions on the device'
   ]);
 });
 
-test('what another device takes back is not made again', async () => {
+test('a change that another device has reverted is not applied again', async () => {
   for (const relay of network.relays) relay.add(edition({ kind: 3 }));
   const device = await network.openDevice();
   await changeFollow(device, { pubkey: ana, follows: true });
@@ -325,7 +331,7 @@ test.each<[string, number, typeof publishDmRelayList | typeof publishSearchRelay
   ['relay', 10_007, publishSearchRelayList],
   ['server', 10_063, publishMediaServerList],
 ])(
-  'a %s that another device has added to list %i or removed stays so, and no choice is lost',
+  'saving keeps each %s that another device has added to list %i, and restores no removed one',
   async (name, kind, publish) => {
     const urlsOf = (...hosts: string[]) =>
       hosts.map((host) => (name === 'relay' ? `wss://${host}.example` : `https://${host}.example/`));
@@ -349,7 +355,7 @@ interface Case {
   readonly maxAgeSecs?: number;
 }
 
-test('several changes that a silent relay has missed are made again as one', async () => {
+test('several changes that a silent relay has missed are reapplied together', async () => {
   const [silent] = network.relays;
   const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
   silent.script({ silent: true });
@@ -369,7 +375,7 @@ test.each<[string, RelayScript]>([
   ['answers too late', { delayMs: 800 }],
   ['closes the request', { closeRequests: 'error: busy' }],
   ['is down', { down: true }],
-])('a newer list is not replaced either when its relay %s', async (_, behaviour) => {
+])('a newer list is not replaced if its relay %s', async (_, behaviour) => {
   const block = (device: ListAccess) => updateMuteList(device, withBlocked(ana));
   const newest = await writeWithoutNewest({ kind: 10_000, write: block }, behaviour, true);
   expect(newestOn(network.relays, 10_000)).toEqual(newest);
@@ -391,7 +397,7 @@ async function writeWithoutNewest(
   return newest;
 }
 
-test('two devices that block somebody at the same moment both keep their block', async () => {
+test('users blocked on two devices at the same time all stay blocked', async () => {
   const ben = 'b'.repeat(64);
   const phone = await network.openDevice();
   await updateMuteList(phone, withBlocked(ana));
@@ -402,7 +408,7 @@ test('two devices that block somebody at the same moment both keep their block',
   expect(await unseal(newestOn(network.relays, 10_000))).toEqual([ben, ana].map((key) => ['p', key]));
 });
 
-test('a block that another device has lifted does not come back with the next one', async () => {
+test('a block that another device has removed does not return with the next block', async () => {
   const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
   const phone = await network.openDevice();
   await updateMuteList(phone, withBlocked(ana));
@@ -421,25 +427,28 @@ test('a block that another device has lifted does not come back with the next on
 
 test.each([
   ['both', true],
-  ['the second', false],
-])('whom another device no longer blocks stays so after two blocks, %s with a silent relay', async (_, isSilent) => {
-  const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
-  const first = edition({ kind: 10_000, content: await seal([['p', cleo]]) });
-  for (const relay of network.relays) relay.add(first);
-  const phone = await network.openDevice();
-  network.relays[0].script({ silent: isSilent });
-  await updateMuteList(phone, withBlocked(ana));
-  network.relays[0].script({ silent: true });
-  await updateMuteList(phone, withBlocked(ben));
-  network.relays[0].script();
-  const { created_at, tags } = newestOn(network.relays, 10_000)!;
-  const content = await seal([ana, ben].map((key) => ['p', key]));
-  for (const relay of network.relays) relay.add(edition({ kind: 10_000, created_at: created_at + 1, tags, content }));
-  await repairList(phone, 10_000);
-  expect(await unseal(newestOn(network.relays, 10_000))).toEqual([ana, ben].map((key) => ['p', key]));
-});
+  ['only the second', false],
+])(
+  'a user unblocked on another device stays unblocked after two blocks, %s with a silent relay',
+  async (_, isSilent) => {
+    const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
+    const first = edition({ kind: 10_000, content: await seal([['p', cleo]]) });
+    for (const relay of network.relays) relay.add(first);
+    const phone = await network.openDevice();
+    network.relays[0].script({ silent: isSilent });
+    await updateMuteList(phone, withBlocked(ana));
+    network.relays[0].script({ silent: true });
+    await updateMuteList(phone, withBlocked(ben));
+    network.relays[0].script();
+    const { created_at, tags } = newestOn(network.relays, 10_000)!;
+    const content = await seal([ana, ben].map((key) => ['p', key]));
+    for (const relay of network.relays) relay.add(edition({ kind: 10_000, created_at: created_at + 1, tags, content }));
+    await repairList(phone, 10_000);
+    expect(await unseal(newestOn(network.relays, 10_000))).toEqual([ana, ben].map((key) => ['p', key]));
+  },
+);
 
-test('many blocks leave the marks of other devices in the list', async () => {
+test('further blocks keep the change marks of other devices', async () => {
   const marks = Array.from({ length: 19 }, (_, at) => `device${at}`);
   for (const relay of network.relays) relay.add(edition({ kind: 10_000, tags: [['changes', ...marks]] }));
   const phone = await network.openDevice();
@@ -453,7 +462,7 @@ test('many blocks leave the marks of other devices in the list', async () => {
   );
 });
 
-test('a relay that has long been gone holds up no change', async () => {
+test('a relay that has been down for long does not delay a change', async () => {
   const [gone, other] = network.relays;
   gone.script({ down: true });
   loseRelay(gone);
@@ -463,7 +472,7 @@ test('a relay that has long been gone holds up no change', async () => {
   expect(await unseal(newestOn([other], 10_000))).toEqual([['p', ana]]);
 });
 
-test('two changes at once are made one after the other, also when an edition comes from the future', async () => {
+test('concurrent changes are applied one after the other, also to an edition dated in the future', async () => {
   const soon = nowSeconds() + 1_000;
   network.relays[1].add(edition({ kind: 10_000, created_at: soon }));
   const device = await network.openDevice();

@@ -7,7 +7,7 @@ import { hastenOwnLists, ownListsPool } from './own-lists.ts';
 const COMMUNITIES = 33_302;
 const INVITES = 13_303;
 
-test('a device that comes back asks later, but at once when somebody waits', async () => {
+test('on a known device, ownListsPool delays queries until hastenOwnLists is called', async () => {
   const network = await startAccountNetwork();
   onTestFinished(() => network.close());
   const { eventStore, nostr, relays } = await network.openDevice();

@@ -39,11 +39,11 @@ test.each([
   ['nano', `nano_2${'1'.repeat(59)}`, false],
   ['cashme', '$ana', true],
   ['venmo', 'ana maria', false],
-] as const)('%s takes %s: %s', (type, authority, isValid) => {
+] as const)('the payment type %s accepts %s: %s', (type, authority, isValid) => {
   expect(PAYMENT_TARGET_TYPES.find((method) => method.type === type)?.validate(authority)).toBe(isValid);
 });
 
-test('names lead to the page of their owner, whichever way they are written', () => {
+test('a payment name links to its owner’s page, with or without a prefix such as $ or @', () => {
   const pageOf = (type: string, name: string) =>
     new URL(PAYMENT_TARGET_TYPES.find((method) => method.type === type)?.uri?.(name) ?? '').pathname;
   expect([pageOf('cashme', '$ana'), pageOf('cashme', 'ana'), pageOf('venmo', '@ana')]).toEqual([
@@ -53,7 +53,7 @@ test('names lead to the page of their owner, whichever way they are written', ()
   ]);
 });
 
-test('a silent payment address holds two keys', () => {
+test('decodeSilentPaymentAddress returns two keys, and rejects mixed case', () => {
   const { network, scanPubKey, spendPubKey, version } = decodeSilentPaymentAddress(SILENT.toUpperCase());
   expect([network, version, scanPubKey.length, spendPubKey.length]).toEqual(['mainnet', 0, 33, 33]);
   expect(() => decodeSilentPaymentAddress(`S${SILENT.slice(1)}`)).toThrow('mixed case');
@@ -67,9 +67,9 @@ test.each([
   [`bitcoin:nobody?sp=${SILENT}`, false],
   [`monero:${'4'.repeat(95)}`, false],
   [`bitcoin:${'1'.repeat(200_000)}`, false],
-])('%.60s can be paid: %s', (uri, isPayable) => expect(isPayableUri(uri)).toBe(isPayable));
+])('isPayableUri accepts %.60s: %s', (uri, isPayable) => expect(isPayableUri(uri)).toBe(isPayable));
 
-test('of each way to pay the first valid address counts, in the order in which they are shown', () => {
+test('parsePaymentTargets returns the first valid address of each type, in display order', () => {
   const tags = [
     ['payto', 'venmo', 'ana'],
     ['payto', ' Bitcoin ', 'none'],
@@ -85,7 +85,7 @@ test('of each way to pay the first valid address counts, in the order in which t
   expect(paymentTargetTags(targets.toReversed())[0]).toEqual(['payto', 'bitcoin', TAPROOT]);
 });
 
-test('a Bitcoin address that can not be used or read is told from one that was never published', async () => {
+test('readPaymentTargets distinguishes an unusable or unread Bitcoin address from a missing one', async () => {
   const network = await startAccountNetwork();
   const device = await network.openDevice();
   const lacks = async () => (await readPaymentTargets(device.nostr, device.eventStore, pubkey)).lacksBitcoin;
@@ -98,7 +98,7 @@ test('a Bitcoin address that can not be used or read is told from one that was n
   await network.close();
 });
 
-test('money goes to the newest address, and a change keeps ways to pay that only other programs know', async () => {
+test('fetchPaymentTargets returns the newest address, and publishing keeps unknown payment types', async () => {
   const network = await startAccountNetwork();
   const kind = 10_133;
   network.relays[0].add(edition({ kind, created_at: 1_000, tags: [['payto', 'venmo', 'old']] }));
@@ -127,7 +127,7 @@ test('money goes to the newest address, and a change keeps ways to pay that only
   await network.close();
 });
 
-test('an address that another device has replaced or removed does not come back with the next change', async () => {
+test('an address that another device has replaced or removed does not return with the next change', async () => {
   const network = await startAccountNetwork();
   const kind = 10_133;
   const seen = [

@@ -21,7 +21,7 @@ const setName = (access: ListAccess, name: string) =>
   });
 const published = () => JSON.parse(newestOn(network.relays, 0)?.content ?? '{}') as unknown;
 
-test('a profile that no relay could show is not replaced', async () => {
+test('changeProfile rejects and replaces nothing if no relay answers', async () => {
   const device = await network.openDevice();
   for (const relay of network.relays) {
     relay.add(profile({ name: 'Ana', picture: 'https://pictures.example/ana.png' }));
@@ -31,7 +31,7 @@ test('a profile that no relay could show is not replaced', async () => {
   expect(published()).toEqual({ name: 'Ana', picture: 'https://pictures.example/ana.png' });
 });
 
-test('what only a silent relay knew and what was changed meanwhile come together when it answers', async () => {
+test('a newer profile on a silent relay is merged with the changes made meanwhile', async () => {
   const [first, second] = network.relays;
   const device = await network.openDevice();
   first.add(profile({ name: 'Ana', about: 'Roofs' }));
@@ -45,7 +45,7 @@ test('what only a silent relay knew and what was changed meanwhile come together
   expect(published()).toEqual({ name: 'Anna!', about: 'Roofs and rain', website: 'https://ana.example' });
 });
 
-test('two devices that change different fields at the same moment keep both, and of one field the later value', async () => {
+test('concurrent changes to different profile fields are merged; the later value of a field wins', async () => {
   for (const relay of network.relays) relay.add(profile({ name: 'Ana', about: 'Roofs' }));
   const device = await network.openDevice();
   await setName(device, 'Anna');
@@ -60,7 +60,7 @@ test('two devices that change different fields at the same moment keep both, and
   expect(await publishTheirs({ name: 'Annie', about: 'Roofs' }, secs + 3)).toBe(false);
 });
 
-test('one relay that refuses keeps a profile neither from the others nor from being saved', async () => {
+test('changeProfile resolves if one relay refuses the profile, and rejects if all do', async () => {
   const [first, second] = network.relays;
   const device = await network.openDevice();
   for (const relay of network.relays) relay.add(profile({ name: 'Ana' }));

@@ -24,18 +24,25 @@ beforeEach(async () => {
 afterEach(() => network.close());
 
 test.each([
-  ['only private ones: new ones become private', [], [relay(one)], [one, two], [], [relay(one), relay(two)]],
   [
-    'both: each stays what it was',
+    'adds a new relay to the private ones if there are no public ones',
+    [],
+    [relay(one)],
+    [one, two],
+    [],
+    [relay(one), relay(two)],
+  ],
+  [
+    'keeps public relays public and private relays private',
     [relay(one)],
     [relay(two)],
     [three, two, one],
     [relay(three), relay(one)],
     [relay(two)],
   ],
-  ['private things besides relays', [], [['x', '1'], relay(one)], [], [], [['x', '1']]],
-  ['only private relays, and none is left', [], [relay(one)], [], [], undefined],
-])('a list with %s', async (_, publicTags, privateTags, wanted, publicNext, privateNext) => {
+  ['keeps private tags that are not relays', [], [['x', '1'], relay(one)], [], [], [['x', '1']]],
+  ['removes the private part with its last relay', [], [relay(one)], [], [], undefined],
+])('publishSearchRelayList %s', async (_, publicTags, privateTags, wanted, publicNext, privateNext) => {
   const event = edition({ kind, tags: publicTags, content: await seal(privateTags) });
   for (const each of network.relays) each.add(event);
   await publishSearchRelayList(await network.openDevice(), memoryCache(), wanted);
@@ -43,7 +50,7 @@ test.each([
   expect([ownTags(list), await unseal(list)]).toEqual([publicNext, privateNext]);
 });
 
-test('a private part that is no list is left alone, and screens keep the last one that could be read', async () => {
+test('a private part that is no list is not overwritten, and the last readable list stays cached', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const cache = memoryCache<SearchRelayListData>();
   const device = await network.openDevice();

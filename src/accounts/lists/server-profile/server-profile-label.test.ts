@@ -18,7 +18,7 @@ const labelEvent = (profile: ServerProfileFields, fields: Partial<Rumor> = {}): 
 });
 const read = (...events: readonly Rumor[]) => newestServerProfileLabel(events, ana, relay);
 
-test('a label is read as it was set, without what is no colour', () => {
+test('a server profile label is read as it was built, without blank fields and invalid colours', () => {
   const { label } = buildServerProfileLabel(ana, relay, { nickname: ' Ana ', label: ' ', color: '#12345' });
   expect(label).toEqual({ relay, nickname: 'Ana' });
   expect(read(labelEvent({ nickname: ' Ana ', label: ' ', color: '#12345' }))).toEqual(label);
@@ -26,12 +26,14 @@ test('a label is read as it was set, without what is no colour', () => {
 });
 
 test.each([
-  ['by somebody else', { pubkey: ben }],
+  ['by another author', { pubkey: ben }],
   ['about another server', { tags: buildServerProfileLabel(ana, 'wss://two.example', { nickname: 'Ana' }).tags }],
-  ['about nobody', { tags: labelEvent({ nickname: 'Ana' }).tags.filter(([name]) => name !== 'p') }],
-])('a label %s does not count', (_, fields) => expect(read(labelEvent({ nickname: 'Ana' }, fields))).toBeUndefined());
+  ['without a user', { tags: labelEvent({ nickname: 'Ana' }).tags.filter(([name]) => name !== 'p') }],
+])('newestServerProfileLabel ignores a label %s', (_, fields) =>
+  expect(read(labelEvent({ nickname: 'Ana' }, fields))).toBeUndefined(),
+);
 
-test('a nickname that was taken back is gone, although the relay still has it', () => {
+test('newestServerProfileLabel returns undefined once the nickname is cleared', () => {
   const [set, cleared] = [labelEvent({ nickname: 'Ana' }), labelEvent({}, { id: 'f', created_at: 2 })];
   expect(read(set, cleared)).toBeUndefined();
 });

@@ -52,7 +52,7 @@ const setUp = async (isExplicit = true): Promise<SettingsDocAccess> => {
   return { ...device, keys: await ensureSettingsRoot(device, isExplicit, async () => {}) };
 };
 
-test('a root is made once, and never lies in the clear', async () => {
+test('the settings root is created once, and never stored in plain text', async () => {
   const { keys } = await setUp();
   const { root } = (await unseal(newestOn(network.relays, APP_DATA_KIND))) as { root: string };
   const stored = JSON.stringify(await getLocalDb().kv.list({ prefix: '' }));
@@ -63,15 +63,15 @@ test('a root is made once, and never lies in the clear', async () => {
 });
 
 test.each<[string, boolean, boolean, RegExp]>([
-  ['nobody asked for it', false, false, /has not been set up/],
+  ['the user has not asked for it', false, false, /has not been set up/],
   ['no relay answers', true, true, /No account relay answered/],
-])('no root is made when %s', async (_, isExplicit, isSilent, reason) => {
+])('no settings root is created if %s', async (_, isExplicit, isSilent, reason) => {
   for (const relay of network.relays) relay.script({ silent: isSilent });
   await expect(setUp(isExplicit)).rejects.toThrow(reason);
   expect(network.relays[0].events).toEqual([]);
 });
 
-test('nothing is begun while the relay is silent that has the root', async () => {
+test('no settings root is created while the relay that has one is silent', async () => {
   const others = await setUp();
   await writeSettingsDoc(others, 'metadata', () => ({ mutedWords: ['theirs'] }));
   network.relays[0].clear();
@@ -82,7 +82,7 @@ test('nothing is begun while the relay is silent that has the root', async () =>
   expect((await setUp()).keys.keyring?.id).toBe(others.keys.keyring?.id);
 });
 
-test('the root is found on relays that only the account’s own list names', async () => {
+test('the settings root is found on a relay that only the account’s relay list names', async () => {
   const [known, named] = network.relays;
   named.add(await rootEvent(OLD_ROOT, 1_000));
   known.add(edition({ kind: 10_002, tags: [['r', named.url]] }));
@@ -91,7 +91,7 @@ test('the root is found on relays that only the account’s own list names', asy
   expect(keyring?.id).toBe(deriveSettingsKeyring(OLD_ROOT).id);
 });
 
-test('a signer that refuses is not asked again by itself, one that is late is', async () => {
+test('ensureSettingsRoot asks the signer again after a time-out, but not after a refusal', async () => {
   const device = await openDevice();
   await device.store.event(
     edition({ kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]], content: await seal({}) }),
@@ -104,7 +104,7 @@ test('a signer that refuses is not asked again by itself, one that is late is', 
   expect(signEvent).toHaveBeenCalledTimes(2);
 });
 
-test('documents under a root that turns up late are read, and the next edition lies under the newest', async () => {
+test('documents under an older root are still read, and new editions use the newest root', async () => {
   network.relays[0].add(await rootEvent(OLD_ROOT, 1_000));
   const before = await setUp();
   await writeSettingsDoc(before, 'metadata', () => ({ mutedWords: ['old'] }));
@@ -121,7 +121,7 @@ test('documents under a root that turns up late are read, and the next edition l
   });
 });
 
-test('what older builds have synced is brought under the first root, each part into its document', async () => {
+test('settings of older builds are copied under the first root, each field into its document', async () => {
   const device = await openDevice();
   const everything = {
     theme: 'light',
@@ -147,9 +147,9 @@ test('what older builds have synced is brought under the first root, each part i
 });
 
 test.each<[string, string, RegExp]>([
-  ['the newest edition can not be read', 'unreadable', /Could not decrypt/],
+  ['the newest edition cannot be decrypted', 'unreadable', /Could not decrypt/],
   ['no relay answers', 'all silent', /No account relay answered/],
-])('a document is not written when %s', async (_, trouble, reason) => {
+])('writeSettingsDoc rejects and publishes nothing if %s', async (_, trouble, reason) => {
   const access = await setUp();
   const content = trouble === 'unreadable' ? 'from a newer build' : '';
   network.relays[0].add(edition({ kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]], content }));
@@ -160,7 +160,7 @@ test.each<[string, string, RegExp]>([
   expect(count()).toBe(before);
 });
 
-test('an edition is newer than the one it was made from, but leaves room for one on a silent relay', async () => {
+test('a new edition is dated one second after the edition it is based on', async () => {
   const access = await setUp();
   const aheadSecs = nowSeconds() + 500;
   const old = { kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]] };

@@ -7,8 +7,8 @@ import { forgetUnopenedRoots, readSettingsRoot } from './read-settings-root.ts';
 import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from './settings-root.ts';
 
 test.each([
-  ['refuses is asked for the settings again when a person wants them, and not before', new Error('no'), false],
-  ['answers too late is asked again soon', new SignerSilentError('timed out'), true],
+  ['refuses to decrypt the settings root is asked again only after forgetUnopenedRoots', new Error('no'), false],
+  ['times out is asked again by the next readSettingsRoot', new SignerSilentError('timed out'), true],
 ])('a signer that %s', async (_, failure, isLate) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const secretKey = generateSecretKey();

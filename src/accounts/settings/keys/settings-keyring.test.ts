@@ -23,7 +23,7 @@ test.each([
   expect(settingsKeyForEvent([keyring], { pubkey, tags: [['d', 'another']] })).toBeUndefined();
 });
 
-test('the phone service gets the keys of read positions and no others', () => {
+test('the phone service gets the keys of the read-state documents only', () => {
   const opened = selfDocDescriptors(keyring).filter(({ readStateKey }) => readStateKey);
   const { settings } = keyring;
   expect(opened.map(({ pubkey }) => pubkey)).toEqual([
@@ -33,7 +33,7 @@ test('the phone service gets the keys of read positions and no others', () => {
   ]);
 });
 
-test('a root is always written with the same length', () => {
+test('writeSettingsRoot pads the root to 512 characters', () => {
   const text = writeSettingsRoot(ROOT);
   expect(text).toMatch(/^\{"v":1,"root":"[0-9a-f]{64}","pad":" {422}"\}$/);
   expect(text).toHaveLength(512);
@@ -44,8 +44,8 @@ test.each([
   ['another version', `{"v":2,"root":"${ROOT}"}`],
   ['a short root', `{"v":1,"root":"${ROOT.slice(1)}"}`],
   ['a list', `[1,"${ROOT}"]`],
-  ['no JSON', ROOT],
-])('%s is no root', (_, text) => expect(parseSettingsRoot(text)).toBeUndefined());
+  ['text that is not JSON', ROOT],
+])('parseSettingsRoot rejects %s', (_, text) => expect(parseSettingsRoot(text)).toBeUndefined());
 
 const opened = (root: string, createdAt: number, eventId = root): OpenedRoot => ({ root, createdAt, eventId });
 const [a, b, c, d, e, f] = 'abcdef'.split('').map((root, at) => opened(root, 100 + at)) as OpenedRoot[];
@@ -53,16 +53,21 @@ const rootsAfter = (...found: readonly OpenedRoot[][]): KnownRoots =>
   found.reduce((known, roots) => addRoots(known, roots), NO_ROOTS);
 
 test.each<[string, KnownRoots, string, string[]]>([
-  ['the newest', rootsAfter([a!], [b!], [c!]), 'c', ['b', 'a']],
-  ['the newest of those found together', rootsAfter([a!, c!, b!]), 'c', ['b', 'a']],
-  ['the newest, also when an older one turns up later', rootsAfter([c!], [a!]), 'c', ['a']],
+  ['the newest root', rootsAfter([a!], [b!], [c!]), 'c', ['b', 'a']],
+  ['the newest of several roots found together', rootsAfter([a!, c!, b!]), 'c', ['b', 'a']],
+  ['the newest root, even if an older one is found later', rootsAfter([c!], [a!]), 'c', ['a']],
   [
-    'the one with the lower id of the same second',
+    'the root with the lower event id if both have the same time',
     rootsAfter([opened('x', 9, '2')], [opened('y', 9, '1')]),
     'y',
     ['x'],
   ],
-  ['the newest, and reads four others', rootsAfter([a!], [b!], [c!], [d!], [e!], [f!]), 'f', ['e', 'd', 'c', 'b']],
-])('an account writes under %s', (_, { current, previous }, root, others) => {
+  [
+    'the newest root, and keeps four previous ones',
+    rootsAfter([a!], [b!], [c!], [d!], [e!], [f!]),
+    'f',
+    ['e', 'd', 'c', 'b'],
+  ],
+])('addRoots selects %s', (_, { current, previous }, root, others) => {
   expect([current?.root, previous]).toEqual([root, others]);
 });

@@ -30,7 +30,7 @@ test.each([
   ['present', 'when those do', [METADATA, LEVELS], NO_SETTINGS_KEYS],
   ['unknown', 'under a root that this device can not open', [ROOT, {}], NO_SETTINGS_KEYS],
   ['absent', 'under a root that has none', [ROOT, {}], KEYS],
-] as const)('notification settings are %s %s', async (expected, _, stored, keys) => {
+] as const)('probeNotificationSettings returns %s %s', async (expected, _, stored, keys) => {
   const { eventStore, nostr, relays } = await network.openDevice();
   const probe = () => probeNotificationSettings(nostr, relays, user, keys, AbortSignal.timeout(4_000));
   if (stored) {

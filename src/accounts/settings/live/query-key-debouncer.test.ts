@@ -21,7 +21,7 @@ function firings(added: readonly (readonly [atMs: number, key: string])[]): [num
 
 test.each<[string, [number, string][], [number, string[]][]]>([
   [
-    'a burst at once and the rest when the gap is over',
+    'a repeated key once after 60 ms and once after the gap',
     [
       [0, 'a'],
       [10, 'a'],
@@ -33,7 +33,7 @@ test.each<[string, [number, string][], [number, string[]][]]>([
     ],
   ],
   [
-    'what came a moment later along with the first',
+    'a key added shortly after the first together with it',
     [
       [0, 'a'],
       [30, 'b'],
@@ -41,7 +41,7 @@ test.each<[string, [number, string][], [number, string[]][]]>([
     [[60, ['a', 'b']]],
   ],
   [
-    'another key without waiting for the first',
+    'another key without waiting for the gap of the first',
     [
       [0, 'a'],
       [100, 'a'],
@@ -53,4 +53,4 @@ test.each<[string, [number, string][], [number, string[]][]]>([
       [15_060, ['a']],
     ],
   ],
-])('lets out %s', (_, added, expected) => expect(firings(added)).toEqual(expected));
+])('QueryKeyDebouncer returns %s', (_, added, expected) => expect(firings(added)).toEqual(expected));

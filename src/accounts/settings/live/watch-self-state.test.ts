@@ -19,7 +19,7 @@ async function watch() {
   return { eventStore, onList, onStale, release };
 }
 
-test('a list that another tab has stored first is news to this one all the same, and only once', async () => {
+test('a list that another tab has stored first is reported as stale exactly once', async () => {
   for (const relay of network.relays) relay.add(edition({ kind: 10_000 }));
   const { eventStore, onList, onStale, release } = await watch();
   await vi.waitFor(() => expect(onList).toHaveBeenCalledTimes(2));
@@ -32,7 +32,7 @@ test('a list that another tab has stored first is news to this one all the same,
   expect(onStale.mock.calls.filter(([key]) => key[0] === FOLLOWS[0])).toHaveLength(1);
 });
 
-test('what has just come is not lost when the watch begins anew', async () => {
+test('a list received just before the watch is released is still reported as stale', async () => {
   const { onList, onStale, release } = await watch();
   network.relays[0].add(edition({ kind: 3 }));
   await vi.waitFor(() => expect(onList).toHaveBeenCalled(), { interval: 1 });

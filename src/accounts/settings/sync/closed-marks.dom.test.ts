@@ -37,7 +37,7 @@ function write({ doc }: ReturnType<typeof openDevice>): SettingsDocVersion {
   return last;
 }
 
-test('of many closed conversations the latest travel, and the others stay closed without being sent for ever', async () => {
+test('only the latest closed conversations are synced; the others stay closed and are not resent', async () => {
   const phone = openDevice(marks(0, 600));
   const first = write(phone);
   expect(JSON.stringify(first.doc).length).toBeLessThanOrEqual(40_960);
@@ -54,7 +54,7 @@ test('of many closed conversations the latest travel, and the others stay closed
   expect([phone.closed(), phone.doc.hasUnsent()]).toEqual([601, false]);
 });
 
-test('of many accepted requests the latest travel, and the others stay accepted without being sent for ever', async () => {
+test('only the latest accepted requests are synced; the others stay accepted and are not resent', async () => {
   const people = Array.from({ length: 701 }, (_, at) => hex(at));
   const phone = openDevice(marks(0, 100));
   phone.accept(people.slice(0, 700));
@@ -73,7 +73,7 @@ test('of many accepted requests the latest travel, and the others stay accepted 
   expect([phone.doc.hasUnsent(), laptop.doc.hasUnsent()]).toEqual([false, false]);
 });
 
-test('a conversation that was opened again on another device opens here as well', async () => {
+test('a conversation reopened on another device is reopened on this one', async () => {
   const phone = openDevice(marks(0, 3));
   const laptop = openDevice({});
   await laptop.doc.takeIn([write(phone)]);

@@ -26,16 +26,19 @@ function updatedDevice(chosen: Partial<AppConfig> = {}) {
 }
 
 test.each([
-  ['that an older build has passed over', [version('1', 100, { absoluteTimestamps: true })]],
-  ['that came after it', [version('2', 200, { absoluteTimestamps: true }, [shortId('1'.repeat(64))])]],
-])('a new setting is taken from an edition %s, and not replaced by its default', async (_name, versions) => {
+  ['that an older build has merged without it', [version('1', 100, { absoluteTimestamps: true })]],
+  [
+    'that is newer than the last merged one',
+    [version('2', 200, { absoluteTimestamps: true }, [shortId('1'.repeat(64))])],
+  ],
+])('a setting that is new in this build is taken from an edition %s', async (_name, versions) => {
   const { doc, isAbsolute } = updatedDevice();
   expect(doc.hasUnsent()).toBe(false);
   await doc.takeIn(versions);
   expect([isAbsolute(), doc.hasUnsent()]).toEqual([true, false]);
 });
 
-test('a new setting that was chosen here before the editions come stays', async () => {
+test('a new setting chosen on this device before the editions arrive is kept', async () => {
   const { doc, isAbsolute } = updatedDevice({ absoluteTimestamps: true });
   await doc.takeIn([version('1', 100, { absoluteTimestamps: false })]);
   expect([isAbsolute(), doc.hasUnsent()]).toEqual([true, true]);

@@ -19,16 +19,20 @@ const known = addOwnEdition(startEditionLog(FIRST), first);
 const after = (log: EditionLog, incoming: Edition, ancestry: readonly string[] | undefined, current: SettingsValues) =>
   takeInEdition(log, incoming, ancestry, current)?.values;
 
-describe('an edition that another device has made from the last one', () => {
+describe('another device’s edition based on the last known one', () => {
   const next = edition('2', 200, { ...FIRST, theme: 'light', mutedWords: ['b', 'c'], notifLevels: {} });
 
   test.each<[string, SettingsValues, SettingsValues]>([
-    ['replaces what nobody has touched here', FIRST, next.values],
-    ['leaves another setting that was just changed', { ...FIRST, showDiscover: false }, { showDiscover: false }],
-    ['leaves the same setting that was just changed', { ...FIRST, theme: 'system' }, { theme: 'system' }],
-    ['meets words that were just added and removed', { ...FIRST, mutedWords: ['a', 'd'] }, { mutedWords: ['c', 'd'] }],
+    ['replaces settings without local changes', FIRST, next.values],
+    ['keeps a local change to another setting', { ...FIRST, showDiscover: false }, { showDiscover: false }],
+    ['keeps a local change to the same setting', { ...FIRST, theme: 'system' }, { theme: 'system' }],
     [
-      'leaves the level of another room',
+      'is merged with muted words added and removed locally',
+      { ...FIRST, mutedWords: ['a', 'd'] },
+      { mutedWords: ['c', 'd'] },
+    ],
+    [
+      'keeps the notification level of another room',
       { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:b': 'all' } },
       { notifLevels: { 't2:b': 'all' } },
     ],
@@ -44,7 +48,7 @@ test.each<[string, number, SettingsValues]>([
   ['after', HOUR_SECS, { theme: 'system', notifLevels: { 't2:a': 'mentions' } }],
   // Publishing takes a moment, so the edition may be older than the change.
   ['just before', -10, { theme: 'system', notifLevels: { 't2:a': 'mentions' } }],
-])('an offline change made %s that of another device', (_, secs, expected) => {
+])('the later change to a setting wins: an offline change made %s that of another device', (_, secs, expected) => {
   const current: SettingsValues = {
     ...FIRST,
     theme: 'system',
@@ -62,17 +66,21 @@ const item = (key: string) => ({ type: 'item', key }) as const;
 const folder = (...keys: string[]) => ({ type: 'folder', id: 'f', name: 'F', keys }) as const;
 
 test.each<[string, NonNullable<SettingsValues['railLayout']>, NonNullable<SettingsValues['railLayout']>]>([
-  ['a conversation was pinned', [item('ana'), item('a'), item('b')], [item('ana'), item('ben'), item('b')]],
-  ['a folder was created', [folder('a', 'b')], [item('ben'), item('b')]],
-  ['the order was changed', [item('b'), item('a')], [item('ben'), item('b')]],
-])('the navigation rail of a device on which %s, while another pinned and removed something', (_, rail, expected) => {
+  [
+    'merges another device’s rail with a locally pinned conversation',
+    [item('ana'), item('a'), item('b')],
+    [item('ana'), item('ben'), item('b')],
+  ],
+  ['prefers another device’s rail to a locally created folder', [folder('a', 'b')], [item('ben'), item('b')]],
+  ['prefers another device’s rail to a local change of the order', [item('b'), item('a')], [item('ben'), item('b')]],
+])('takeInEdition %s', (_, rail, expected) => {
   const base = edition('1', 100, { railLayout: [item('a'), item('b')] });
   const next = edition('2', 200, { railLayout: [item('ben'), item('b')] });
   const log = addOwnEdition(startEditionLog(base.values), base);
   expect(after(log, next, ids(base), { railLayout: rail })).toEqual({ railLayout: expected });
 });
 
-describe('an edition made at the same time as one of ours', () => {
+describe('after an own edition', () => {
   const ours = edition('3', 200, { ...FIRST, theme: 'light', showDiscover: false });
   const log = addOwnEdition(known, ours);
 
@@ -80,7 +88,7 @@ describe('an edition made at the same time as one of ours', () => {
     ['later', 201, { theme: 'system' }],
     // It arrives when a silent relay is back.
     ['earlier', 199, { theme: 'light' }],
-  ])('that is dated %s adds its change, and the later one counts for what both have changed', (_, secs, theme) => {
+  ])('a concurrent edition dated %s is merged, and the later edition wins for the same setting', (_, secs, theme) => {
     const theirs = edition('4', secs, { ...FIRST, theme: 'system', absoluteTimestamps: true });
     const taken = takeInEdition(log, theirs, ids(first), ours.values);
     expect(taken?.values).toEqual({ ...FIRST, ...theme, showDiscover: false, absoluteTimestamps: true });
@@ -88,13 +96,13 @@ describe('an edition made at the same time as one of ours', () => {
     expect(after(taken!.log, theirs, ids(first), taken!.values)).toBeUndefined();
   });
 
-  test('does not bring back what was taken back by somebody who knew ours', () => {
+  test('a later edition that is based on ours can revert our change', () => {
     const revoking = edition('5', 300, FIRST);
     expect(after(log, revoking, ids(ours, first), ours.values)).toMatchObject({ theme: 'dark' });
   });
 });
 
-test.each([101, 99])('the first editions of two devices both count: 100 and %s', (secs) => {
+test.each([101, 99])('the first editions of two devices are merged: dated 100 and %s', (secs) => {
   const ours = edition('6', 100, { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing' } });
   const theirs = edition('7', secs, { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:c': 'all' } });
   const log = addOwnEdition(startEditionLog(FIRST), ours);
@@ -104,12 +112,12 @@ test.each([101, 99])('the first editions of two devices both count: 100 and %s',
   });
 });
 
-test('an older build takes back what our first edition has changed', () => {
+test('an edition of an older build reverts the change of our first edition', () => {
   const log = addOwnEdition(startEditionLog(FIRST), edition('8', 100, { ...FIRST, theme: 'light' }));
   expect(after(log, edition('9', 200, FIRST), undefined, { ...FIRST, theme: 'light' })).toEqual(FIRST);
 });
 
-test('what a relay still has of old editions changes nothing', () => {
+test('old editions that a relay still stores change nothing', () => {
   const old = edition('a', 101, { ...FIRST, theme: 'system' });
   const older = edition('b', 50, { ...FIRST, theme: 'system' });
   const newest = edition('c', 900, FIRST);

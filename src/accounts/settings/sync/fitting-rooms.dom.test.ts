@@ -39,7 +39,7 @@ function write({ doc }: ReturnType<typeof openDevice>): SettingsDocVersion {
 const mute = (rooms: readonly number[], level?: 'nothing') => (config: AppConfig) =>
   rooms.reduce((muted, at) => withNotifLevel(muted, room(at), level), config);
 
-test('muted rooms for which the document has no space stay muted on their device, and nothing is sent for ever', async () => {
+test('muted rooms that do not fit into the document stay muted on their device and are not resent', async () => {
   last = undefined;
   const [phone, laptop] = [openDevice('notifications'), openDevice('notifications')];
   phone.change(mute(range(0, 200), 'nothing'));
@@ -59,7 +59,7 @@ test('muted rooms for which the document has no space stay muted on their device
   expect([phone.muted(), phone.doc.hasUnsent(), laptop.doc.hasUnsent()]).toEqual([199, false, false]);
 });
 
-test('followed topics that other settings displace stay followed', async () => {
+test('followed topics that no longer fit into the document stay followed', async () => {
   last = undefined;
   const [phone, laptop] = [openDevice('rail'), openDevice('rail')];
   phone.change((config) => ({ ...config, topicSubscriptions: range(0, 290).map(room) }));

@@ -19,7 +19,7 @@ function Services() {
   return null;
 }
 
-test('a change of the rail begins synced settings where only the rail has a document', async () => {
+test('a change of the rail starts the settings sync if only the rail has a document', async () => {
   const edition = { id: '1'.repeat(64), createdAt: 100, values: pickDocFields(DEFAULT_APP_CONFIG, 'rail') };
   localStorage.setItem(settingsEditionsKey('rail', pubkey), JSON.stringify({ editions: [edition], ancestors: [] }));
   const settings = settingsOf();

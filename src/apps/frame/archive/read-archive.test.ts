@@ -19,13 +19,16 @@ const UNPACKED_SIZE = 24;
 const PLACE = 42;
 
 test.each([
-  ['declares too much', () => forge(zipSync({ a: [[1], { level: 0 }] } as never), UNPACKED_SIZE, () => 193 * MEGABYTE)],
+  [
+    'declares too much unpacked data',
+    () => forge(zipSync({ a: [[1], { level: 0 }] } as never), UNPACKED_SIZE, () => 193 * MEGABYTE),
+  ],
   [
     'has too many files',
     () => zipSync(Object.fromEntries(Array.from({ length: 20_001 }, (_, at) => [`f${at}`, new Uint8Array()]))),
   ],
   [
-    'has one file under many names, and says that it is empty',
+    'repeats one file under many names and declares it empty',
     () => {
       const names = Array.from({ length: 200 }, (_, at) => [
         `f${at}`,
@@ -39,9 +42,9 @@ test.each([
       );
     },
   ],
-])('an archive is refused that %s', (_, make) => expect(() => readArchive(make())).toThrow('expands too far'));
+])('readArchive rejects an archive that %s', (_, make) => expect(() => readArchive(make())).toThrow('expands too far'));
 
-test('a file gets no longer than its archive declares', () => {
+test('readArchive cuts a file to the size that the archive declares', () => {
   const archive = forge(zipSync({ a: new Uint8Array(MEGABYTE) }), UNPACKED_SIZE, () => 10);
   expect(readArchive(archive).get('a')?.buffer.byteLength).toBe(10);
 });
@@ -63,10 +66,10 @@ test.each([
   ['/webxdc.js', 'application/javascript', 'bridge'],
   ['/folder/', undefined, undefined],
   ['/toString', undefined, undefined],
-])('an app finds at %s', (path, type, text) => {
+])('findAppFile looks up %s', (path, type, text) => {
   const file = findAppFile(path, files, 'bridge');
   expect([file?.contentType, file && new TextDecoder().decode(file.body)]).toEqual([type, text]);
 });
 
-test('before the archive is there its files are missing for now', () =>
+test('findAppFile returns status 503 while the archive is not loaded', () =>
   expect(findAppFile('/', undefined, '')?.status).toBe(503));

@@ -11,7 +11,7 @@ test.each([
   ['Mozilla/5.0 (Windows NT 10.0; Win64; x64)', 10, 'windows'],
   ['Mozilla/5.0 (X11; CrOS x86_64 16000.0.0)', 0, 'linux'],
   ['Lynx/2.9', 0, undefined],
-])('%s with %i fingers is %s', (agent, touchPoints, platform) =>
+])('detectPlatform for %s with %i touch points returns %s', (agent, touchPoints, platform) =>
   expect(detectPlatform(agent, touchPoints)).toBe(platform),
 );
 
@@ -23,14 +23,14 @@ test.each([
   ['macOS', 'macOS', ''],
   ['app.dmg', 'App.dmg', ''],
   ['Linux-tools.bin', 'Linux-tools.bin', ''],
-])('%s is called %s %s', (label, title, detail) => expect(artifactTitle(label)).toEqual({ title, detail }));
+])('artifactTitle of %s is %s %s', (label, title, detail) => expect(artifactTitle(label)).toEqual({ title, detail }));
 
-test('the name of a file is one word of its command, whatever is in it', () => {
+test('appImageCommand quotes the file name for the shell', () => {
   expect(appImageCommand('a.AppImage')).toBe('chmod +x a.AppImage && ./a.AppImage');
   expect(appImageCommand("a'; rm x")).toBe(String.raw`chmod +x 'a'\''; rm x' && ./'a'\''; rm x'`);
 });
 
-test('the sea rises with the page, and only what shows of it is drawn', () => {
+test('the sea animation rises with the scroll position, and starts at its first visible row', () => {
   expect([seaMask(0), firstSeaRow(0, 50)]).toEqual(['linear-gradient(transparent 72.0%, #000 90.0%)', 33]);
   expect([seaMask(0.5), firstSeaRow(0.5, 50)]).toEqual(['linear-gradient(transparent 0.0%, #000 18.0%)', 0]);
   const rows = Array.from({ length: 50 }, (_, row) => seaRow(row, 50, 200, 3));

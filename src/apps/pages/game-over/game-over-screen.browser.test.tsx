@@ -27,7 +27,7 @@ const show = () =>
     </MemoryRouter>,
   );
 
-test('the menu waits for its time, then arrows, Enter and Space work from anywhere that has no use for them', async () => {
+test('the menu appears after a delay, and its keys work unless a text field has the focus', async () => {
   vi.stubGlobal('AudioContext', undefined);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const opened = vi.fn<(item: string | null) => void>();
@@ -67,7 +67,7 @@ test('the menu waits for its time, then arrows, Enter and Space work from anywhe
   document.removeEventListener('click', onClick);
 });
 
-test('whoever wants no movement sees the end at once', async () => {
+test('reduced motion shows the final picture immediately, without animations', async () => {
   vi.stubGlobal('AudioContext', undefined);
   document.documentElement.setAttribute('data-reduce-motion', '');
   await show();
@@ -79,8 +79,8 @@ test('whoever wants no movement sees the end at once', async () => {
 });
 
 test.each([
-  ['begins at its moment', false],
-  ['is never heard once the screen has gone before', true],
+  ['starts at its scheduled time', false],
+  ['stays silent if the screen is closed before the start', true],
 ])('the music %s', async (_, leaves) => {
   const RATE = 44_100;
   const LASTS_SECS = 32;

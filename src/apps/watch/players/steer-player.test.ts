@@ -44,7 +44,7 @@ const shared = (change: Partial<WatchState>): WatchState => ({ ...NOTHING_WATCHE
 test.each([
   ['a quick', 50, 0.5],
   ['a slow', 3_000, 3.5],
-])('%s player comes to where the others are, and does not call them back', (_, loadingMs, behind) => {
+])('%s player follows the shared position without reporting it back', (_, loadingMs, behind) => {
   const { now, reports, steering } = openPlayer(loadingMs);
   steering.follow(shared({ playing: true, time: 100 }));
   vi.advanceTimersByTime(20_000);
@@ -56,7 +56,7 @@ test.each([
   expect(reports).toEqual([]);
 });
 
-test('what a person does is told once, also right after another one has done something', () => {
+test('steerPlayer reports each user action once, also right after a shared change', () => {
   const { act, reports, steering } = openPlayer(50);
   steering.follow(shared({ playing: true, time: 100 }));
   vi.advanceTimersByTime(1_000);

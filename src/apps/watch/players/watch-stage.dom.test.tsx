@@ -30,7 +30,7 @@ const draw = () =>
 const press = (name: string) =>
   act(async () => [...page.querySelectorAll('button')].find(({ textContent }) => textContent === name)!.click());
 
-test('the iOS shell plays it from where the others are, or else the site does', async () => {
+test('the iOS shell opens the video at the shared position, or the website does if that fails', async () => {
   const open = vi.fn<(request: object) => void>();
   let shell = installPhoneShell('ios', { SarvikYouTube: { open } });
   await draw();
@@ -51,7 +51,7 @@ test('the iOS shell plays it from where the others are, or else the site does', 
   expect(openWindow.mock.calls.map(([url]) => url)).toEqual([site, `${site}&t=95s`]);
 });
 
-test('when this device stops all that plays, the others go on', async () => {
+test('pauseAllMedia closes the player on this device without pausing it for other users', async () => {
   await draw();
   expect(page.querySelector('iframe')?.src).toContain(VIDEO);
   await act(async () => pauseAllMedia());

@@ -20,29 +20,31 @@ const MEMBER: CallMembership = {
 
 test.each<[string, Partial<CallMembership>, string | undefined]>([
   ['stays', {}, undefined],
-  ['was banned, whatever else', { isBanned: true, isKicked: true, isMember: false }, 'banned'],
+  ['was banned and kicked', { isBanned: true, isKicked: true, isMember: false }, 'banned'],
   ['was kicked', { isKicked: true }, 'kicked'],
   ['is in a blocked community', { isBlocked: true, isDissolved: true }, 'blocked'],
-  ['may finish the call of a community that has ended', { isDissolved: true, isMember: false }, undefined],
-  ['has left', { isMember: false, hasChannel: undefined }, 'removed'],
-  ['is not known yet', { isMember: undefined, hasChannel: undefined }, undefined],
-  ['sees the channel go', { hasChannel: false, mayJoin: false }, 'channel-gone'],
+  ['is in the call of a dissolved community', { isDissolved: true, isMember: false }, undefined],
+  ['is no longer a member', { isMember: false, hasChannel: undefined }, 'removed'],
+  ['has an unknown membership', { isMember: undefined, hasChannel: undefined }, undefined],
+  ['no longer has the channel', { hasChannel: false, mayJoin: false }, 'channel-gone'],
   ['may no longer join calls', { mayJoin: false }, 'may-not-join'],
-])('a member who %s', (_, changes, reason) => expect(reasonToLeave({ ...MEMBER, ...changes })).toBe(reason));
+])('reasonToLeave for a member who %s', (_, changes, reason) =>
+  expect(reasonToLeave({ ...MEMBER, ...changes })).toBe(reason),
+);
 
 test.each<[string, Pubkey, number | undefined, boolean]>([
-  ['after joining', ANA, 999_000, true],
-  ['before joining again', ANA, 1_001_000, false],
-  ['of somebody else', BO, 0, false],
+  ['after the member has joined', ANA, 999_000, true],
+  ['before the member has joined again', ANA, 1_001_000, false],
+  ['of another member', BO, 0, false],
   ['of the owner', OWNER, 0, false],
-  ['while it is not known since when', ANA, undefined, false],
-])('whether a ban ends the call: one %s', (_, member, joinedMs, isBanned) => {
+  ['and an unknown time of joining', ANA, undefined, false],
+])('isBannedSinceJoin with a ban %s', (_, member, joinedMs, isBanned) => {
   const bannedAt = new Map([ANA, OWNER].map((each) => [each, 1_000]));
   const state = { banned: new Set(bannedAt.keys()), bannedAt, ownerHex: OWNER };
   expect(isBannedSinceJoin(state, member, joinedMs)).toBe(isBanned);
 });
 
-test('of the connections in the room, only those that members claim can be seen and heard', () => {
+test('planFrameAccess opens only connections claimed by members, and the device’s own', () => {
   const claims = new Map([
     ['one', [ANA]],
     ['two', [ANA, BO]],
@@ -58,12 +60,12 @@ test('of the connections in the room, only those that members claim can be seen 
 });
 
 test.each<[string, number, string | undefined, boolean]>([
-  ['a newer one of the account has come', 2, 'other', true],
-  ['the other one is older, such as that of a page before its reload', 0, 'other', false],
-  ['both have come in the same second, and one goes', 1, 'other', true],
-  ['the others know this one', 2, 'mine', false],
-  ['the announced one has not come yet', 2, 'later', false],
-])('a device leaves when %s', (_, joinedMs, announced, isLeaving) => {
+  ['true if a newer connection of the account has joined', 2, 'other', true],
+  ['false if the other connection of the account is older', 0, 'other', false],
+  ['true if both joined in the same second and the other one is announced', 1, 'other', true],
+  ['false if this connection is the announced one', 2, 'mine', false],
+  ['false if the announced connection has not joined yet', 2, 'later', false],
+])('isReplaced returns %s', (_, joinedMs, announced, isLeaving) => {
   const connections = [
     { identity: 'mine', isLocal: true, joinedMs: 1 },
     { identity: 'other', isLocal: false, joinedMs },
@@ -71,7 +73,7 @@ test.each<[string, number, string | undefined, boolean]>([
   expect(isReplaced(connections, announced)).toBe(isLeaving);
 });
 
-test('the other call is the one with the most members, and of two the first', () => {
+test('busiestBroker returns the broker with the most members, or the first of equal ones', () => {
   const at = (...hosts: string[]) => hosts.map((host) => ({ broker: `https://${host}.example/` }));
   expect(busiestBroker(at('a', 'b', 'b', 'a'))).toBe('https://a.example');
   expect(busiestBroker([{}, ...at('a', 'b', 'b')])).toBe('https://b.example');

@@ -28,9 +28,9 @@ function Call({ mine, others }: CallProps) {
 
 /** Each state of the call and its duration. */
 test.each<[string, readonly (readonly [CallProps, ms: number])[], number]>([
-  ['there already when one comes in', [[{ mine: A, others: B }, 1]], 1],
+  ['when the user joins', [[{ mine: A, others: B }, 1]], 1],
   [
-    'only on the way to the next broker',
+    'but not while the call moves to the next broker',
     [
       [{ mine: A, others: A }, 60_000],
       [{ mine: B, others: A }, 10_000],
@@ -39,14 +39,14 @@ test.each<[string, readonly (readonly [CallProps, ms: number])[], number]>([
     0,
   ],
   [
-    'who stay there',
+    'when they stay there',
     [
       [{ mine: A, others: A }, 60_000],
       [{ mine: A, others: B }, 60_000],
     ],
     1,
   ],
-])('members elsewhere are told of: %s', (_, states, times) => {
+])('members on another broker cause a notice %s', (_, states, times) => {
   const show = vi.fn<() => void>();
   const release = presentToasts({ show, dismiss: () => {} });
   show.mockClear(); // Toasts of the previous test case are still open.

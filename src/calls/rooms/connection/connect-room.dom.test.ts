@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { connectRoom, type RoomAccess } from './connect-room.ts';
 import { toggleWaitingDevice, waitingDevicesOf } from './waiting-devices.ts';
 
-test('after a break a room sends what was on, and what the person has changed meanwhile', async () => {
+test('a reconnected room enables the devices as the user has toggled them in the meantime', async () => {
   vi.useFakeTimers();
   onTestFinished(() => {
     vi.useRealTimers();
@@ -45,7 +45,7 @@ test('a room connects once it is ready, unless the user has left', async () => {
   expect(connects[1]).not.toHaveBeenCalled();
 });
 
-test('whoever leaves while a new token is asked for stays away', async () => {
+test('a user who leaves while a new token is requested is not reconnected', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => {

@@ -7,7 +7,7 @@ test.each([
     isPrivate,
   ),
   ...['100.63.0.1', '172.32.0.1', '2606:4700::1', 'media.example', '999.1.1.1', ''].map(isPublic),
-])('%s is private: %s', (host, expected) => expect(isPrivateIceHost(host)).toBe(expected));
+])('isPrivateIceHost for %s returns %s', (host, expected) => expect(isPrivateIceHost(host)).toBe(expected));
 
 function isPrivate(host: string): [string, boolean] {
   return [host, true];
@@ -16,7 +16,7 @@ function isPublic(host: string): [string, boolean] {
   return [host, false];
 }
 
-test('only private addresses leave what a public server offers', () => {
+test('private addresses are removed from the candidates and ICE servers of a public server', () => {
   expect(isPublicServerUrl('wss://media.example')).toBe(true);
   expect(isPublicServerUrl('ws://localhost:7880')).toBe(false);
   const line = (address: string) => `a=candidate:1 1 udp 2130706431 ${address} 50000 typ host\r\n`;

@@ -33,7 +33,7 @@ function connecting(succeedsAt = Infinity) {
   return { connect, triedAt };
 }
 
-test('a lost connection is tried less and less often, for three minutes', async () => {
+test('keepRejoining retries at growing intervals for three minutes', async () => {
   const { connect, triedAt } = connecting();
   const isBack = keepRejoining(connect, new AbortController().signal);
   await vi.advanceTimersByTimeAsync(200_000);
@@ -42,7 +42,7 @@ test('a lost connection is tried less and less often, for three minutes', async 
   expect(triedAt.at(-1)).toBe(175);
 });
 
-test('it waits for the network, and tries at once when that is back', async () => {
+test('keepRejoining waits for the network, and connects immediately when it is back', async () => {
   isOnline = false;
   const { connect, triedAt } = connecting(1);
   const isBack = keepRejoining(connect, new AbortController().signal);
@@ -54,7 +54,7 @@ test('it waits for the network, and tries at once when that is back', async () =
   expect(triedAt).toEqual([32]);
 });
 
-test('whoever leaves in the meantime stays away', async () => {
+test('keepRejoining stops when the user leaves', async () => {
   const leaving = new AbortController();
   const { connect, triedAt } = connecting();
   const isBack = keepRejoining(connect, leaving.signal);
@@ -69,6 +69,6 @@ test.each([
   [DisconnectReason.SERVER_SHUTDOWN, true],
   [DisconnectReason.PARTICIPANT_REMOVED, false],
   [DisconnectReason.CLIENT_INITIATED, false],
-])('a connection that ended with reason %s comes back: %s', (reason, comesBack) =>
+])('isRejoinableDisconnect for the reason %s returns %s', (reason, comesBack) =>
   expect(isRejoinableDisconnect(reason)).toBe(comesBack),
 );

@@ -33,18 +33,22 @@ afterEach(() => {
 });
 
 test.each<[string, () => void, boolean]>([
-  ['nobody has come at all', () => {}, true],
-  ['the other one is there', come, false],
-  ['the other one has gone', () => (come(), go()), true],
-  ['the other one has come back', () => (come(), go(), vi.advanceTimersByTime(59_000), come()), false],
-  ['this device looks for the way back', () => setState(ConnectionState.Disconnected), false],
-])('after a minute, when %s', (_, arrange, isEnded) => {
+  ['ends the call after a minute if the peer has never joined', () => {}, true],
+  ['keeps the call while the peer is present', come, false],
+  ['ends the call a minute after the peer has left', () => (come(), go()), true],
+  [
+    'keeps the call if the peer returns within a minute',
+    () => (come(), go(), vi.advanceTimersByTime(59_000), come()),
+    false,
+  ],
+  ['keeps the call while this device is disconnected', () => setState(ConnectionState.Disconnected), false],
+])('watchPeerLeaving %s', (_, arrange, isEnded) => {
   arrange();
   vi.advanceTimersByTime(61_000);
   expect(onEnd).toHaveBeenCalledTimes(isEnded ? 1 : 0);
 });
 
-test('a word from the other one ends it at once, and the same from the server does not', () => {
+test('a hang-up message from the peer ends the call immediately, one from the server does not', () => {
   come();
   const say = (sender?: RemoteParticipant) =>
     room.emit(RoomEvent.DataReceived, new Uint8Array(), sender, undefined, 'sarvik.dm-call.hangup');

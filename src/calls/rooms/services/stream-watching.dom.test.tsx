@@ -30,7 +30,7 @@ test.each<[string, () => unknown, boolean]>([
   ['ends', stopSharing, false],
   ['changes its quality', async () => (stopSharing(), await pass(1_000), shareAgain()), true],
   [
-    'is out of sight while this device has no connection',
+    'disappears while this device reconnects',
     async () => {
       stopSharing();
       room.state = ConnectionState.Reconnecting;
@@ -41,7 +41,7 @@ test.each<[string, () => unknown, boolean]>([
     },
     true,
   ],
-])('a watched screen that %s', async (_, happen, isStillWatched) => {
+])('whether a screen share stays watched if it %s', async (_, happen, isStillWatched) => {
   room = new Room();
   room.state = ConnectionState.Connected;
   shareAgain();

@@ -32,7 +32,7 @@ afterEach(() => {
   log.length = 0;
 });
 
-test('the chosen sound joins the shared screen, and ends with it', async () => {
+test('the selected audio is added to the shared screen, and stops with it', async () => {
   installShell();
   await startLinuxShareAudio({ mode: 'system' });
   const stream = await share();
@@ -44,7 +44,7 @@ test('the chosen sound joins the shared screen, and ends with it', async () => {
   expect([sound?.readyState, log.splice(2)]).toEqual(['ended', ['stop']]);
 });
 
-test('a newer sound is not ended by the screen before it', async () => {
+test('the end of an earlier screen share does not stop newer audio', async () => {
   installShell();
   await startLinuxShareAudio({ mode: 'system' });
   const former = await share();
@@ -54,9 +54,9 @@ test('a newer sound is not ended by the screen before it', async () => {
 });
 
 test.each<[string, () => void, boolean]>([
-  ['nobody wants it', skipNextLinuxShareAudio, true],
-  ['the microphone does not appear', () => {}, false],
-])('a screen goes without sound when %s', async (_, choose, hasMicrophone) => {
+  ['the user has skipped it', skipNextLinuxShareAudio, true],
+  ['the virtual microphone does not appear', () => {}, false],
+])('a screen is shared without audio if %s', async (_, choose, hasMicrophone) => {
   installShell(hasMicrophone);
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   await startLinuxShareAudio({ mode: 'system' });

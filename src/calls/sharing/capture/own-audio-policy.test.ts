@@ -10,7 +10,7 @@ test.each([
   [{ echoCancellation: false }, SHARE_AUDIO_DEVICE, 'venmic'],
   [{ displaySurface: 'browser' }, 'Tab audio', 'tabScoped'],
   [{ displaySurface: 'monitor' }, 'System', 'unconfirmed'],
-])('sound with %j and the name "%s": %s', (settings, label, why) => {
+])('classifyShareAudio for %j with the label "%s" returns %s', (settings, label, why) => {
   const decision = classifyShareAudio({ settings, label });
   expect(decision.publish ? decision.basis : decision.reason).toBe(why);
 });

@@ -49,7 +49,7 @@ const SOURCES: DesktopShellBridge = {
   ],
 };
 
-test('the shell hears which window to share, after its sound has started', async () => {
+test('the shell receives the selected window only after its audio has started', async () => {
   let isReady = false;
   openPicker({
     ...SOURCES,
@@ -66,7 +66,7 @@ test('the shell hears which window to share, after its sound has started', async
   expect(button('Notes')).toBeUndefined();
 });
 
-test('a closed picker, and one that another request replaces, share nothing', async () => {
+test('a picker that is closed or replaced by another request shares nothing', async () => {
   openPicker(SOURCES);
   const replaced = await request();
   const closed = await request();
@@ -76,9 +76,9 @@ test('a closed picker, and one that another request replaces, share nothing', as
 });
 
 test.each<[string, DesktopShellBridge, string]>([
-  ['nothing to share', { getScreenSources: async () => [] }, 'No screens or windows are available'],
+  ['no screen or window', { getScreenSources: async () => [] }, 'No screens or windows are available'],
   [
-    'a Mac that forbids it',
+    'a denied screen recording permission',
     { getInfo: async () => ({ platform: 'darwin' }), getScreenCaptureAccessStatus: async () => 'denied' },
     'needs Screen Recording permission',
   ],
@@ -87,7 +87,7 @@ test.each<[string, DesktopShellBridge, string]>([
     { getScreenSources: () => Promise.reject(new Error('no')) },
     "couldn't open the system screen",
   ],
-])('with %s the person hears why', async (_, shell, text) => {
+])('the picker shows an error for %s', async (_, shell, text) => {
   openPicker(shell);
   const { answer } = await request();
   expect(document.querySelector('[role=alert]')?.textContent).toContain(text);

@@ -6,7 +6,7 @@ import { useFloatingTileKey } from './use-floating-tile-key.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the window follows the speakers, each for two seconds at least, and stays with the last', () => {
+test('the floating window shows each speaker for at least two seconds, and keeps the last one', () => {
   const root = createRoot(document.createElement('div'));
   let shown: string | undefined;
   function Window({ speakingKey }: { readonly speakingKey?: string | undefined }) {

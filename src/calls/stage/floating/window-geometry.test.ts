@@ -6,16 +6,16 @@ const wide = { left: 12, top: 12, width: 1256, height: 776 };
 const phone = { left: 8, top: 55, width: 374, height: 717 };
 
 test.each([
-  ['a wide window', desktop, wide, 'width 320, largest 960, at 948,458'],
-  ['a low one', desktop, { ...wide, width: 576, height: 476 }, 'width 320, largest 576, at 268,158'],
-  ['one too narrow for it', desktop, { ...wide, width: 226 }, 'width 280, largest 280, at 12,480.5'],
-  ['a phone', mobile, phone, 'width 260, largest 374, at 122,521.75'],
-])('the call’s window in %s', (_, shape, area, expected) => {
+  ['a wide area', desktop, wide, 'width 320, largest 960, at 948,458'],
+  ['a low area', desktop, { ...wide, width: 576, height: 476 }, 'width 320, largest 576, at 268,158'],
+  ['an area that is too narrow', desktop, { ...wide, width: 226 }, 'width 280, largest 280, at 12,480.5'],
+  ['the area of a phone', mobile, phone, 'width 260, largest 374, at 122,521.75'],
+])('the default size and position of the call window in %s', (_, shape, area, expected) => {
   const width = clampWindowWidth(shape, area, shape.defaultWidth);
   const { x, y } = clampWindowPosition(area, width, windowHeight(width, shape.barsHeight));
   expect(`width ${width}, largest ${clampWindowWidth(shape, area, 5_000)}, at ${x},${y}`).toBe(expected);
 });
 
-test('dragged past an edge it stops there', () => {
+test('clampWindowPosition keeps a dragged window inside its area', () => {
   expect(clampWindowPosition(wide, 320, 258, { x: -50, y: 5_000 })).toEqual({ x: 12, y: 530 });
 });

@@ -19,7 +19,7 @@ afterEach(() => {
 });
 const send = (type: string, target: EventTarget = element) => target.dispatchEvent(new Event(type, { bubbles: true }));
 
-test('the controls go three seconds after the last movement', () => {
+test('the fullscreen controls disappear three seconds after the last movement', () => {
   vi.advanceTimersByTime(2_900);
   send('pointermove');
   vi.advanceTimersByTime(2_900);
@@ -30,7 +30,7 @@ test('the controls go three seconds after the last movement', () => {
   expect(isVisible).toBe(true);
 });
 
-test('they stay while a finger rests on the picture', () => {
+test('the fullscreen controls stay visible while the pointer is down', () => {
   send('pointerdown');
   vi.advanceTimersByTime(10_000);
   expect(isVisible).toBe(true);
@@ -39,7 +39,7 @@ test('they stay while a finger rests on the picture', () => {
   expect(isVisible).toBe(false);
 });
 
-test('they stay while a menu is open over the picture', () => {
+test('the fullscreen controls stay visible while a menu is open', () => {
   const menu = document.createElement('div');
   menu.role = 'menu';
   menu.dataset.state = 'open';

@@ -6,16 +6,16 @@ import { tileGridLayout } from './tile-grid-layout.ts';
 test.each([
   ['one', 1, 1000, 600, { cols: 1, tileW: 1000, tileH: 562.5 }],
   ['five', 5, 1000, 600, { cols: 2, tileW: 346.07, tileH: 194.67 }],
-  ['a tall place', 4, 300, 900, { cols: 1, tileW: 300, tileH: 168.75 }],
-  ['a place narrower than its gaps', 3, 10, 5, { cols: 1, tileW: 0, tileH: 0 }],
+  ['a tall area', 4, 300, 900, { cols: 1, tileW: 300, tileH: 168.75 }],
+  ['an area narrower than its gaps', 3, 10, 5, { cols: 1, tileW: 0, tileH: 0 }],
   ['nobody', 0, 1000, 600, { cols: 1, tileW: 0, tileH: 0 }],
-  ['a place without size', 3, 0, 600, { cols: 1, tileW: 0, tileH: 0 }],
-])('tiles are as large as they can be: %s', (_, count, width, height, { cols, tileW, tileH }) => {
+  ['an area without width', 3, 0, 600, { cols: 1, tileW: 0, tileH: 0 }],
+])('tileGridLayout makes the tiles as large as possible: %s', (_, count, width, height, { cols, tileW, tileH }) => {
   const layout = tileGridLayout(count, width, height, 8);
   expect(layout).toEqual({ cols, tileW: expect.closeTo(tileW), tileH: expect.closeTo(tileH) });
 });
 
-test('those with something to show or say are seen, where they were', () => {
+test('pickVisiblePeople prefers streams, raised hands and recent speakers, and keeps the order', () => {
   const quiet = { streaming: false, handRaised: false, lastSpokeAt: undefined };
   const people = [
     { name: 'a', ...quiet },
@@ -32,7 +32,7 @@ test('those with something to show or say are seen, where they were', () => {
   expect([6, 5, 4, 3, 2, 1, 0, -1].map(pick)).toEqual(['abcdef', 'acdef', 'cdef', 'def', 'ef', 'f', '', '']);
 });
 
-test('avatars shrink as people come', () => {
+test('audioAvatarSize decreases with the number of people', () => {
   const sizes = (theater: boolean, wide: boolean) =>
     [1, 2, 3, 4, 5, 6, 7, 9, 10].map((count) => audioAvatarSize(count, theater, wide)).join(' ');
   expect(sizes(true, false)).toBe('xl xl xl xl lg lg lg lg md');

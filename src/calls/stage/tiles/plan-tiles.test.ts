@@ -36,63 +36,63 @@ const VIEW: StageView = {
 const me = someone('me@1', Microphone);
 
 test.each<[string, RoomParticipant[], Partial<StageView>, string[], string[]]>([
-  ['people without pictures', [me, someone('ana@1')], {}, ['me@1:avatar', 'ana@1:avatar'], []],
+  ['avatars of users without video', [me, someone('ana@1')], {}, ['me@1:avatar', 'ana@1:avatar'], []],
   [
-    'each camera, and no avatar beside it',
+    'every camera, and no avatar of its user',
     [me, someone('ana@1', Camera), someone('ana@2', Camera), someone('ana@3'), someone('?x', Camera)],
     {},
     ['ana@1:camera', 'ana@2:camera', '?x:camera', 'me@1:avatar'],
     [],
   ],
   [
-    'a person on two devices once, strangers each',
+    'one avatar for a user on two devices, and one for each stranger',
     [me, someone('ana@1'), someone('ana@2'), someone('?x'), someone('?y')],
     {},
     ['me@1:avatar', 'ana@1:avatar', '?x:avatar', '?y:avatar'],
     [],
   ],
   [
-    'an offer in place of a screen that nobody asked for',
+    'an invitation for each shared screen that is not watched',
     [me, someone('ben@1', 'announced'), someone('ana@1', ScreenShare)],
     {},
     ['ben:stream-invite', 'ana:stream-invite', 'me@1:avatar', 'ben@1:avatar', 'ana@1:avatar'],
     ['ana', 'ben'],
   ],
   [
-    'the screen once it is watched, and one’s own always',
+    'a watched screen, and always the user’s own screen',
     [someone('me@1', ScreenShare), someone('ana@1', ScreenShare)],
     { watching: new Set(['ana']) },
     ['me@1:screen_share', 'ana@1:screen_share', 'me@1:avatar', 'ana@1:avatar'],
     ['ana'],
   ],
   [
-    'neither pictures nor offers of somebody who may show none',
+    'no video and no invitation of a user without video permission',
     [me, someone('ana@1', Camera, ScreenShare)],
     { mayVideo: (pubkey) => pubkey !== 'ana', watching: new Set(['ana']) },
     ['me@1:avatar', 'ana@1:avatar'],
     [],
   ],
   [
-    'a screen that another’s desktop shell sends is nobody of its own',
+    'a screen sent by another user’s desktop shell, without a separate avatar',
     [me, someone('ana@1'), someone('ana@shell', ScreenShare)],
     { watching: new Set(['ana']) },
     ['ana@shell:screen_share', 'me@1:avatar', 'ana@1:avatar'],
     ['ana'],
   ],
   [
-    'one’s own screen as it was captured, not as it comes back',
+    'the user’s own screen as captured, not as received',
     [me, someone('me@shell', ScreenShare)],
     { ownScreen: { isShown: true, publisher: 'me@shell' }, watching: new Set(['me']) },
     ['local:hevc-screen-share', 'me@1:avatar'],
     [],
   ],
-])('the stage shows %s', (_, participants, view, keys, sharers) => {
+])('planTiles returns %s', (_, participants, view, keys, sharers) => {
   const plan = planTiles(participants, { ...VIEW, ...view });
   expect(plan.tiles.map(({ key }) => key)).toEqual(keys);
   expect(plan.sharers).toEqual(sharers);
 });
 
-test('sound that its sender calls a picture gets no tile, and neither does a second camera', () => {
+test('planTiles ignores audio tracks declared as video, and a second camera', () => {
   const trackOf = (kind: Track.Kind, source: Track.Source, at: number) => [
     `${at}`,
     { kind, source, trackSid: `${at}`, trackName: '', track: { kind } },
@@ -118,7 +118,7 @@ test('sound that its sender calls a picture gets no tile, and neither does a sec
   expect(tiles).toMatchObject([{ kind: 'camera', track: { sid: '3' } }]);
 });
 
-test('the own screen is the last of those that can be seen', () => {
+test('shareKeysOf lists the user’s own screen last', () => {
   const { tiles } = planTiles([me, someone('ana@1', ScreenShare)], {
     ...VIEW,
     watching: new Set(['ana']),
@@ -127,7 +127,7 @@ test('the own screen is the last of those that can be seen', () => {
   expect(shareKeysOf(tiles)).toEqual(['ana@1:screen_share', 'local:hevc-screen-share']);
 });
 
-test('people are counted, not their devices', () => {
+test('countCallPeople counts users, not devices', () => {
   const devices = [me, someone('ana@1'), someone('ana@2'), someone('ana@shell', ScreenShare), someone('?x')];
   expect(countCallPeople(devices, resolve)).toBe(3);
 });

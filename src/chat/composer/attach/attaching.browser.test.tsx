@@ -41,7 +41,7 @@ async function pick(...names: string[]) {
   );
 }
 
-test('files that lie open on the servers come back with the draft, once each, and leave with their line', async () => {
+test('attached files return with the draft, without duplicates; removing one removes its line', async () => {
   await page.viewport(900, 700);
   const { update } = await renderMessages(composer('one'));
   await pick('notes.txt', 'map.txt', 'notes.txt');
@@ -67,7 +67,7 @@ test('files that lie open on the servers come back with the draft, once each, an
   expect(files.elements()).toEqual([]);
 });
 
-test('a 3D model travels with its picture', async () => {
+test('a 3D model is sent with its thumbnail', async () => {
   await renderMessages(composer('models'));
   await expect.poll(() => document.querySelector('input[type=file]')).not.toBeNull();
   const facet = 'facet normal 0 0 1 outer loop vertex 0 0 0 vertex 9 0 0 vertex 0 9 0 endloop endfacet';
@@ -79,7 +79,7 @@ test('a 3D model travels with its picture', async () => {
   expect(tags?.find(([name]) => name === 'imeta')).toContain('thumb https://media.example/foot.png');
 });
 
-test('files stay when a command is sent meanwhile, also those that are there', async () => {
+test('sending a command keeps the attached files, including those still uploading', async () => {
   await renderMessages(composer('commands'));
   await pick('slow.txt', 'there.txt');
   await expect.element(page.getByRole('button', { name: 'Edit there.txt' })).toBeVisible();
@@ -92,7 +92,7 @@ test('files stay when a command is sent meanwhile, also those that are there', a
   await expect.element(page.getByRole('button', { name: 'Edit slow.txt' })).toBeVisible();
 });
 
-test('whoever cancels uploads that get stuck can send others', async () => {
+test('cancelling stuck uploads lets the next file upload', async () => {
   await renderMessages(composer('stuck'));
   await pick('stuck 1.txt', 'stuck 2.txt', 'stuck 3.txt', 'next.txt');
   await expect.poll(() => files.elements().length).toBe(4);
@@ -100,7 +100,7 @@ test('whoever cancels uploads that get stuck can send others', async () => {
   await expect.element(page.getByRole('button', { name: 'Edit next.txt' })).toBeVisible();
 });
 
-test('a file that misses the composer does not replace the page', async () => {
+test('a file dropped outside the composer is ignored and does not replace the page', async () => {
   await renderMessages(composer('missed'));
   await pick('there.txt');
   await expect.element(page.getByRole('button', { name: 'Edit there.txt' })).toBeVisible();

@@ -26,7 +26,7 @@ async function openComposer(): Promise<{ readonly tray: Tray; readonly close: ()
   return { tray, close: () => act(() => root.unmount()) };
 }
 
-test('an encrypted file stays beside its text box while the page lives, and the next page says which one is gone', async () => {
+test('an encrypted attachment is kept until the page closes; the next page reports it as lost', async () => {
   const plain: TrayItem = { kind: 'attachment', url: 'https://media.example/map', entries: [], label: 'map.txt' };
   const encryption = { algorithm: 'aes-gcm', key: 'secret', nonce: '00' } as const;
   const sealed: TrayItem = { ...plain, url: 'https://media.example/sealed', label: 'letter.txt', encryption };

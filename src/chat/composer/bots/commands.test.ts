@@ -12,20 +12,22 @@ const read = (commands: unknown, v: unknown = 1) =>
 test.each<[string, unknown, string[] | undefined]>([
   ['commands with and without arguments', [ROLL, { name: 'help' }], ['roll', 'help']],
   ['no commands', undefined, []],
-  ['an argument of a later type', [ROLL, { name: 'remind', args: [arg('day', 'date', { choices: 7 })] }], ['roll']],
-  ['a command twice', [ROLL, ROLL], undefined],
+  ['an argument of an unknown type', [ROLL, { name: 'remind', args: [arg('day', 'date', { choices: 7 })] }], ['roll']],
+  ['a duplicate command', [ROLL, ROLL], undefined],
   [
-    'an argument that has to follow one that may be left out',
+    'a required argument after an optional one',
     [{ name: 'a', args: [arg('b', 'int'), arg('c', 'int', { required: true })] }],
     undefined,
   ],
-  ['choices without a choice', [{ name: 'a', args: [arg('b', 'int', { choices: ['1'] })] }], undefined],
-  ['a choice without choices', [{ name: 'a', args: [arg('b', 'choice')] }], undefined],
-  ['a name that nobody can type', [{ name: 'Roll' }], undefined],
+  ['choices on an argument of another type', [{ name: 'a', args: [arg('b', 'int', { choices: ['1'] })] }], undefined],
+  ['a choice argument without choices', [{ name: 'a', args: [arg('b', 'choice')] }], undefined],
+  ['a command name in upper case', [{ name: 'Roll' }], undefined],
   ['a description that is too long', [{ name: 'a', description: 'é'.repeat(101) }], undefined],
-])('a list with %s', (_, commands, names) => expect(read(commands)).toEqual(names));
+])('parseBotCommandList reads or rejects a list with %s', (_, commands, names) =>
+  expect(read(commands)).toEqual(names),
+);
 
-test('a list of another version, or one that is too long, offers nothing', () => {
+test('parseBotCommandList rejects another version and content over 32 KiB', () => {
   expect(read([ROLL], 2)).toBeUndefined();
   const content = JSON.stringify({ v: 1, commands: [ROLL] });
   expect(parseBotCommandList(content.padEnd(32_768))).toHaveLength(1);
@@ -49,9 +51,9 @@ test.each<[string, string[] | undefined]>([
   ['/"echo" hi', undefined],
   ['/sing', undefined],
   ['echo', undefined],
-])('%j is read', (line, args) => expect(parseBotInvocation(line, ENTRIES)?.args).toEqual(args));
+])('parseBotInvocation(%j)', (line, args) => expect(parseBotInvocation(line, ENTRIES)?.args).toEqual(args));
 
-test('where two bots know a command, the chosen one is meant', () => {
+test('a command of two bots is ambiguous unless one of the bots is selected', () => {
   const both = [...ENTRIES, ...entriesOf('mast', ROLL)];
   expect(parseBotInvocation('/roll 1', both)).toMatchObject({ bot: 'kettle', ambiguous: true });
   expect(parseBotInvocation('/roll 1', both, 'mast')).toMatchObject({ bot: 'mast', ambiguous: false });
@@ -71,13 +73,13 @@ test.each<[string, string, string | undefined]>([
   ['user', `nostr:${npub}`, undefined],
   ['user', 'b0'.repeat(32), 'x: not an npub'],
   ['choice', 'Red', 'x: not one of red, blue'],
-])('of type %s, %s', (type, value, problem) => {
+])('validateBotInvocation checks an argument of type %s: %s', (type, value, problem) => {
   const choices = type === 'choice' ? { choices: ['red', 'blue'] } : {};
   const [entry] = entriesOf('kettle', { name: 'a', args: [arg('x', type, choices)] });
   expect(validateBotInvocation(entry!.command, [value])).toBe(problem);
 });
 
-test('a written line is read as it was meant', () => {
+test('formatBotInvocation quotes the arguments so that parseBotInvocation reads them back', () => {
   const values = ['', String.raw`a "b" \ c`];
   const line = formatBotInvocation('say', values);
   expect(line).toBe(String.raw`/say "" "a \"b\" \\ c"`);
@@ -92,12 +94,12 @@ test.each<[string[], object]>([
   [['', 'b'], { wrongAt: 0 }],
   [['a', 'two\nlines'], { line: '/say a "two\nlines"' }],
   [[], { line: '/say' }],
-])('a form with %j is sent as one line, or shows what is missing', (texts, planned) => {
+])('planCommandLine with the fields %j returns one line, or the index of a missing field', (texts, planned) => {
   const fields = texts.map((text) => ({ text }));
   expect(planCommandLine(ENTRIES[2]!, fields)).toEqual(planned);
 });
 
-test('a field for numbers takes nothing else', () => {
+test('cleanTyped removes all characters that a number cannot have', () => {
   expect(cleanTyped('number', '-1-2.3.4')).toBe('-12.34');
   expect(cleanTyped('int', '-1-2.3.4')).toBe('-1234');
 });

@@ -4,7 +4,7 @@ import { checkFlags } from './use-bot-flags.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-test('the search for bots among thousands of members leaves most of the time to other requests', async () => {
+test('checkFlags leaves most of the time to other requests while it checks 10,000 members', async () => {
   vi.useFakeTimers();
   const people = Array.from({ length: 10_000 }, (_, index) => index.toString(16).padStart(64, '0'));
   let busyMs = 0;

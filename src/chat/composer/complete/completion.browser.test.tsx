@@ -36,7 +36,7 @@ const options = () =>
     .map((row) => row.querySelector('.truncate')?.textContent);
 const highlighted = () => page.getByRole('option', { selected: true });
 
-test('a name behind "@" finds people; keys choose one and do not reach the composer', async () => {
+test('keys choose a user from the mention list, and reach the composer only after it closes', async () => {
   const onKeyDown = vi.fn<(event: { key: string }) => void>();
   const { box, field, canonical } = await renderMentions({}, { onKeyDown: ({ key }) => onKeyDown({ key }) });
   await box.click();
@@ -58,7 +58,7 @@ test('a name behind "@" finds people; keys choose one and do not reach the compo
   expect(canonical()).toBe('hi @an');
 });
 
-test('a long list renders what is near, and the rest as one moves on', async () => {
+test('a mention list with 500 options renders 40 first, and more as the user scrolls', async () => {
   const peers = Array.from({ length: 500 }, (_, index) => {
     const name = `Robot ${index}`;
     return { id: name, identity: { name }, mention: `@${name}` };
@@ -75,7 +75,7 @@ test('a long list renders what is near, and the rest as one moves on', async () 
   await expect.element(highlighted()).toHaveAttribute('aria-setsize', '500');
 });
 
-test('Enter that has ended what an input method composes chooses nobody', async () => {
+test('Enter that ends an input method’s composition does not choose a mention', async () => {
   const { box, field } = await renderMentions();
   await box.click();
   await userEvent.keyboard('@an');
@@ -87,7 +87,7 @@ test('Enter that has ended what an input method composes chooses nobody', async 
   expect(field.value).toBe('@Ann ');
 });
 
-test('an empty query lists people by name, then roles, then everyone; the mouse chooses without taking the focus', async () => {
+test('"@" lists users by name, then roles, then everyone; a click keeps the text box focused', async () => {
   const onPickRole = vi.fn<(id: string) => void>();
   const roles = [
     { id: 'r1', name: 'Cooks' },
@@ -104,17 +104,17 @@ test('an empty query lists people by name, then roles, then everyone; the mouse 
 });
 
 test.each([
-  ['a mail address', 'ann@e'],
-  ['a label that is there', '{Home}{ArrowRight}'],
-  ['a blank behind the name', '@ann '],
-])('%s opens no list', async (_, keys) => {
+  ['an email address', 'ann@e'],
+  ['the caret inside an existing mention', '{Home}{ArrowRight}'],
+  ['a space after the name', '@ann '],
+])('%s opens no mention list', async (_, keys) => {
   const { field } = await renderMentions({}, { text: keys.startsWith('{') ? `nostr:${npubEncode(ANN)}` : '' });
   field.focus();
   await userEvent.keyboard(keys);
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
 });
 
-test('Escape closes the list only, scrolling the page too, scrolling the list does not', async () => {
+test('Escape or scrolling the page closes the mention list, scrolling the list does not', async () => {
   const { box, field } = await renderMentions();
   await box.click();
   await userEvent.keyboard('@');
@@ -131,7 +131,7 @@ test('Escape closes the list only, scrolling the page too, scrolling the list do
   await expect.element(list).not.toBeInTheDocument();
 });
 
-test('a message that arrives takes nobody the list under their Enter; scrolling back in the conversation closes it', async () => {
+test('the mention list stays open if a new message scrolls the chat, but not if the user does', async () => {
   const { box, field } = await renderMentions();
   const conversation = document.body.appendChild(document.createElement('div'));
   onTestFinished(() => conversation.remove());
@@ -159,7 +159,7 @@ test('a message that arrives takes nobody the list under their Enter; scrolling 
   await expect.element(list).not.toBeInTheDocument();
 });
 
-test('emoji are offered by name, custom ones first and with their picture as one character', async () => {
+test('emoji are suggested by name, custom ones first; a custom emoji is a single character', async () => {
   await loadEmojiData();
   const { box, field, canonical } = await renderComposer({
     emojiUrl: (shortcode) => (shortcode === PARTY.shortcode ? PARTY.url : undefined),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { distinctFirst } from './distinct-first.ts';
 
-test('of people with the same name, the one without an id comes first, and nobody else moves', () => {
+test('distinctFirst moves only the name without an id, before the same names with one', () => {
   const shown = [
     ['00a1', 'Alice#00a1'],
     ['00b2', 'Alina'],

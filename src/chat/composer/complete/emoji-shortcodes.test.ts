@@ -5,7 +5,7 @@ import { searchEmojiShortcodes } from './search-emoji-shortcodes.ts';
 
 const NONE = new Set<string>();
 
-test('the first name is left as typed and loads the data for the next', async () => {
+test('completeTypedShortcode returns null until the emoji data has loaded', async () => {
   expect(completeTypedShortcode(':wave:', 6, NONE)).toBeNull();
   await loadEmojiData();
   expect(completeTypedShortcode(':wave:', 6, NONE)).toEqual({ start: 0, end: 6, replacement: '👋' });
@@ -19,9 +19,7 @@ test.each([
   ['(:wa', 1],
   [':wave: x', -1],
   [':wa:', 0],
-])('the shortcode before the end of %j opens at %i', (text, start) =>
-  expect(findShortcodeStart(text, text.length)).toBe(start),
-);
+])('findShortcodeStart(%j) returns %i', (text, start) => expect(findShortcodeStart(text, text.length)).toBe(start));
 
 test.each([
   ['hi :Satisfied:', '😆'],
@@ -32,12 +30,12 @@ test.each([
   ['a:wave:', undefined],
   ['::', undefined],
   [':wave', undefined],
-])('%j ends in %s', (text, replacement) => {
+])('completeTypedShortcode(%j) returns %s', (text, replacement) => {
   const excluded = new Set(['party']);
   expect(completeTypedShortcode(text, text.length, excluded)?.replacement).toBe(replacement);
 });
 
-test('custom emoji come first, then the better match, at most eight', () => {
+test('searchEmojiShortcodes returns custom emoji first, then the best matches, at most eight', () => {
   const custom = ['blobwave', 'Wave', 'waver', 'cat'].map((shortcode) => ({ shortcode, url: 'https://e.example' }));
   const found = searchEmojiShortcodes('wave', custom, loadedEmojiData());
   expect(found.map(({ id }) => id).slice(0, 4)).toEqual(['custom:Wave', 'custom:waver', 'custom:blobwave', 'wave']);

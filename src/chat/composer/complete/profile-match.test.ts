@@ -16,12 +16,12 @@ test.each<[query: string, metadata: ProfileMetadata, score: number | undefined]>
   ['anna exa', { name: 'Anna', nip05: 'a@e.example' }, 4],
   ['anna bob', { name: 'Anna' }, undefined],
   ['  ', { name: 'Anna' }, undefined],
-])('%j finds %j with %s', (query, metadata, score) => {
+])('the query %j matches %j with the score %s', (query, metadata, score) => {
   const found = profileMatchesQuery(person(metadata), query) ? profileMatchScore(person(metadata), query) : undefined;
   expect(found).toBe(score);
 });
 
-test('people rank by match, then by name, then by key', () => {
+test('rankProfiles sorts by score, then by name, then by pubkey', () => {
   const people = [
     person({ name: 'Joanna' }),
     person({ display_name: 'anton' }),

@@ -10,12 +10,10 @@ const bo = `nostr:${safeNpubEncode('b'.repeat(64))}`;
 const ines = `nostr:${safeNpubEncode('a'.repeat(64))}`;
 
 test.each([
-  ['people by their names', '@bo, ask @Ines', { content: `${bo}, ask ${ines}`, tags: [] }],
+  ['users by their names', '@bo, ask @Ines', { content: `${bo}, ask ${ines}`, tags: [] }],
   ['a role', '@Night crew: tea', { content: '@Night crew: tea', tags: [['role', crew.id]] }],
   ['everyone', 'Tea, @everyone', { content: 'Tea, @everyone', tags: [] }],
-  ['nobody in an address', 'bo@bo.example', { content: 'bo@bo.example', tags: [] }],
-  ['none of two with one name', '@sam', undefined],
-  ['nobody who is not known yet', '@bo and @zoe', undefined],
-])('a text typed in full mentions %s', (_, text, named) =>
-  expect(mentionTypedNames(text, people, [crew])).toEqual(named),
-);
+  ['no user in an email address', 'bo@bo.example', { content: 'bo@bo.example', tags: [] }],
+  ['no user if two have the same name', '@sam', undefined],
+  ['no user if one of the names is unknown', '@bo and @zoe', undefined],
+])('mentionTypedNames mentions %s', (_, text, named) => expect(mentionTypedNames(text, people, [crew])).toEqual(named));

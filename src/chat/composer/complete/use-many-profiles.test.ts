@@ -14,7 +14,7 @@ const profileOf = (pubkey: string): NostrEvent => {
   return { ...event, id: pubkey.replace('0', 'f'), sig: 'signed' };
 };
 
-test('everybody in a large community gets a name, and nobody without a profile is asked for again and again', async () => {
+test('loadProfiles loads more profiles than a relay returns at once, and missing ones only once', async () => {
   const people = Array.from({ length: 1_300 }, (_, index) => hex(index + 1));
   const [stored, onRelay, onHinted] = [people.slice(0, 100), people.slice(100, 1_200), people.slice(1_200, 1_250)];
   const eventStore = await getEventStore();

@@ -73,7 +73,7 @@ function Found({ text }: { readonly text: string }) {
   return `${names(data)}${isFetching ? '…' : ''} | ${names(members)}`;
 }
 
-test('people come from the follow list and the relays, the best match first, muted ones never, one search a pause', async () => {
+test('useProfileSearch merges followed users and relay results, without muted users', async () => {
   vi.stubGlobal('WebSocket', Relay);
   const queryClient = new QueryClient();
   const oona = profileOf('Oona');

@@ -4,7 +4,7 @@ import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { composerDrafts, readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
 
-test('two accounts of a device write in the same chat, and each keeps its own draft', async () => {
+test('two accounts on one device keep separate drafts for the same chat', async () => {
   await composerDrafts.ready();
   const ann = 'a'.repeat(64) as Pubkey;
   const bob = 'b'.repeat(64) as Pubkey;

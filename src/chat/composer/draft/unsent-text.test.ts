@@ -5,7 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { composerDrafts, composerKeyOf, saveComposerDraft } from './composer-drafts.ts';
 import { unsentTextOf } from './unsent-text.ts';
 
-test('what was written in a channel and its threads is found, and nothing of others', async () => {
+test('unsentTextOf returns the account’s drafts in a channel and its threads', async () => {
   await composerDrafts.ready();
   const write = (author: string, content: string, channel: string, thread?: string) => {
     setActivePubkey(author.repeat(64) as Pubkey);

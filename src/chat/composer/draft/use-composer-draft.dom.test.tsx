@@ -18,7 +18,7 @@ import {
 } from './composer-drafts.ts';
 import { type ComposerDraft, useComposerDraft } from './use-composer-draft.ts';
 
-test('what was sent while the draft was still being read does not come back', async () => {
+test('a message sent while the stored drafts are loading does not come back as a draft', async () => {
   let endReading = () => {};
   const reading = new Promise<void>((resolve) => (endReading = resolve));
   vi.spyOn(getLocalDb().kv, 'list').mockImplementation(() => reading.then(() => []));
@@ -51,7 +51,7 @@ function openComposers(...chats: readonly string[]) {
   return { drafts, textOf: (chat: string) => drafts.get(chat)?.text, close: () => act(() => root.unmount()) };
 }
 
-describe('beside another tab', () => {
+describe('with another tab open', () => {
   let otherTab: IndexedDBKvStore;
   const draftOfOther = (chat: string) => `${DRAFT_PREFIX}${chat}@null#other`;
   beforeEach(() => {
@@ -61,7 +61,7 @@ describe('beside another tab', () => {
     return () => otherTab.close();
   });
 
-  test('a new one begins with what was written last, until that is sent or somebody writes on', async () => {
+  test('a new composer shows the latest draft until that draft is sent or the user types', async () => {
     const text = 'Who has the ladder?';
     const former = { content: 'Of an older build', attachments: [] };
     await otherTab.set(`${DRAFT_PREFIX}former`, former);
@@ -78,7 +78,7 @@ describe('beside another tab', () => {
     page.close();
   });
 
-  test('what one writes shows in no composer that is open, and what one sends stays in none', async () => {
+  test('typing keeps the other tab’s draft, and sending deletes the same text in all tabs', async () => {
     const page = openComposers('chat');
     await until(() => expect(composerDrafts.warmed).toBe(true));
     await otherTab.set(draftOfOther('chat'), { content: 'From over there', attachments: [], writtenMs: 5 });
@@ -95,7 +95,7 @@ describe('beside another tab', () => {
   });
 });
 
-test('what is typed without a pause is kept on the way, and at once when the page is left', async () => {
+test('a draft is saved during continuous typing, and immediately when the page is hidden', async () => {
   vi.restoreAllMocks();
   await composerDrafts.ready();
   const page = openComposers('steady');
@@ -120,7 +120,7 @@ test('what is typed without a pause is kept on the way, and at once when the pag
   }
 });
 
-test('what somebody writes while the device is asked for the draft stays', async () => {
+test('text typed while the stored drafts are loading is not overwritten', async () => {
   saveComposerDraft('chat', { content: 'old' });
   const reading = draftReady('chat');
   saveComposerDraft('chat', { content: 'new' });
@@ -128,7 +128,7 @@ test('what somebody writes while the device is asked for the draft stays', async
   expect(readComposerDraft('chat').content).toBe('new');
 });
 
-test('of a chat that leaves nothing on the device the page alone has the draft, and all of it', async () => {
+test('the draft of a chat that stores nothing on the device is kept in memory only', async () => {
   const store = vi.spyOn(getLocalDb().kv, 'set');
   const chat = composerKeyOf(undefined, `${PASSING_CHAT}near`);
   const first = openComposers(chat);

@@ -39,7 +39,7 @@ const show = () =>
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const search = page.getByRole('searchbox', { name: 'Search GIFverse' });
 
-test('a GIF is searched and chosen by keyboard, with one question for all letters', async () => {
+test('a GIF is searched and chosen by keyboard, with one request for the typed word', async () => {
   await show();
   await expect.element(search).toHaveFocus();
   await expect.element(button('Moon')).toBeInTheDocument();
@@ -53,7 +53,7 @@ test('a GIF is searched and chosen by keyboard, with one question for all letter
   expect(onSelect.mock.calls.map(([gif]) => gif.id)).toEqual(['Rain']);
 });
 
-test('a star keeps a GIF without choosing it, and typing leads back to the search', async () => {
+test('the star button adds a favorite without choosing the GIF, and typing returns to the search', async () => {
   await show();
   await button('Favorites').click();
   await expect.element(page.getByText('No favorite GIFs yet')).toBeInTheDocument();
@@ -70,9 +70,9 @@ test('a star keeps a GIF without choosing it, and typing leads back to the searc
 });
 
 test.each([
-  ['nothing found', () => found(), 'No GIFs found'],
-  ['a service that is down', () => new Response(null, { status: 503 }), 'Failed to load GIFs'],
-])('%s is told, and another search goes on', async (_, trouble, text) => {
+  ['an empty result', () => found(), 'No GIFs found'],
+  ['an unavailable service', () => new Response(null, { status: 503 }), 'Failed to load GIFs'],
+])('GifPicker shows a message for %s, and the next search works', async (_, trouble, text) => {
   const whole = answer;
   answer = trouble;
   await show();
@@ -97,7 +97,7 @@ async function recordFilm(): Promise<string> {
   return URL.createObjectURL(await data);
 }
 
-test('for those who want still pictures a GIF moves only below the pointer', async () => {
+test('with reduced effects, a GIF plays only under the pointer', async () => {
   const gif = { id: 'a', title: 'Cat', url: '', width: 200, height: 200 };
   const previewSources = [{ src: await recordFilm(), type: 'video/webm' }];
   setReduceEffects(true);

@@ -17,7 +17,7 @@ async function read(service: typeof KLIPY, answer: unknown) {
   return service.find('');
 }
 
-test('of a KLIPY item the largest GIF is sent and the smallest video shown', async () => {
+test('a KLIPY item has the largest GIF as its URL and the smallest video as its first preview', async () => {
   const file = {
     xs: { gif: rendition('xs.gif'), mp4: rendition('xs.mp4') },
     md: { gif: rendition('md.gif', { width: 300, height: 200 }), mp4: rendition('xs.mp4') },
@@ -40,20 +40,20 @@ test('of a KLIPY item the largest GIF is sent and the smallest video shown', asy
 
 const gif = { xs: { gif: rendition('a.gif') } };
 test.each<[string, typeof KLIPY, unknown, string[]]>([
-  ['an item without a slug has its number', KLIPY, klipyAnswer({ id: 0, slug: '', file: gif }), ['0']],
+  ['an item without a slug, by its numeric id', KLIPY, klipyAnswer({ id: 0, slug: '', file: gif }), ['0']],
   ['advertisements', KLIPY, klipyAnswer({ type: 'ad', slug: 'a', file: gif }), []],
-  ['items without id or GIF', KLIPY, klipyAnswer({ file: gif }, { slug: 'a' }), []],
-  ['no web address', KLIPY, klipyAnswer({ slug: 'a', file: { xs: { gif: { url: 'data:image/gif,' } } } }), []],
-  ['an answer without items', KLIPY, null, []],
-  ['what is marked for adults', GIFVERSE, { results: [{ i: 'a', nsfw: 1 }, { i: 'b' }, 7] }, ['b']],
-])('%s', async (_, service, answer, ids) => {
+  ['items without an id or a GIF', KLIPY, klipyAnswer({ file: gif }, { slug: 'a' }), []],
+  ['a GIF with a data URL', KLIPY, klipyAnswer({ slug: 'a', file: { xs: { gif: { url: 'data:image/gif,' } } } }), []],
+  ['a response without items', KLIPY, null, []],
+  ['items marked as adult content', GIFVERSE, { results: [{ i: 'a', nsfw: 1 }, { i: 'b' }, 7] }, ['b']],
+])('find reads or skips %s', async (_, service, answer, ids) => {
   expect((await read(service, answer)).map(({ id }) => id)).toEqual(ids);
 });
 
 test.each([
   [undefined, ['webm', 'mp4']],
   [['mp4', 'original'], ['mp4']],
-])('a GIFverse item with the formats %j shows as %j', async (f, expected) => {
+])('a GIFverse item with the formats %j has previews in %j', async (f, expected) => {
   const [found] = await read(GIFVERSE, { results: [{ i: 'a/b', f }] });
   expect(found).toMatchObject({
     width: 220,
@@ -69,7 +69,7 @@ beforeEach(async () => {
   return () => server.close();
 });
 
-test('both services are searched, and only KLIPY hears what was sent, with the same name each time', async () => {
+test('find searches GIFverse and KLIPY, and trackKlipyShare reports a sent GIF to KLIPY only', async () => {
   const settings = { LOCAL_HOSTS: new URL(server.url).host, GIFVERSE_ORIGIN: server.url, KLIPY_ORIGIN: server.url };
   vi.stubGlobal('ENV', settings);
   expect(isKlipyConfigured()).toBe(false);
@@ -89,7 +89,7 @@ test('both services are searched, and only KLIPY hears what was sent, with the s
   await expect(KLIPY.find('')).rejects.toThrow('KLIPY trending failed: 503');
 });
 
-test('GIFs fill the columns evenly, and none is a strip', () => {
+test('planMasonry fills the columns evenly, and limits how tall or flat a GIF is', () => {
   const gifOf = (id: string, width: number, height: number) => ({ id, title: '', url: '', width, height });
   const same = Array.from({ length: 10 }, (_, at) => gifOf(String(at), 200, 200));
   expect(planMasonry(same, 3).map((column) => column.length)).toEqual([4, 3, 3]);

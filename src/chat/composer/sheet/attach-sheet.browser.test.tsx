@@ -82,7 +82,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const sheet = page.getByRole('dialog', { name: 'Attach' });
 const topOf = async () => (await sheet.findElement()).getBoundingClientRect().top;
 
-test('without a gallery a drawer shows the actions, and the apps behind them', async () => {
+test('without a gallery, the sheet shows the actions, and the apps on a second page', async () => {
   await show(tile('Watch together'));
   await button('Apps').click();
   await button('Back').click();
@@ -92,7 +92,7 @@ test('without a gallery a drawer shows the actions, and the apps behind them', a
   expect(heard).toEqual(['Watch together']);
 });
 
-test('photos are picked in their order, and the next page comes by scrolling', async () => {
+test('photos are attached in the order of selection, and scrolling loads the next page', async () => {
   await showOnPhone();
   await button('Select: roof-4.jpg').click();
   await button('Video roof-2.jpg').click();
@@ -113,7 +113,7 @@ test('photos are picked in their order, and the next page comes by scrolling', a
   expect(onPick).toHaveBeenLastCalledWith([ITEMS[1]], { spoiler: false });
 });
 
-test('photos show once the person allows it, and those that they have chosen since', async () => {
+test('photos appear after the user allows access, and reload when the user returns to the page', async () => {
   access = 'prompt';
   await showOnPhone();
   await button('Allow access').click();
@@ -141,7 +141,7 @@ async function drag(fromY: number, toY: number): Promise<void> {
   fire('touchend', toY);
 }
 
-test('the sheet follows the finger, and Back undoes one step at a time', async () => {
+test('the sheet follows a drag, and Back first collapses it, then leaves the apps', async () => {
   await showOnPhone(tile('Commands'));
   const peek = Math.round(844 * 0.44);
   await expect.poll(async () => Math.abs((await topOf()) - peek)).toBeLessThan(3);

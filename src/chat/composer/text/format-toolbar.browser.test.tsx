@@ -5,7 +5,7 @@ import { renderComposer } from './composer.fixture.tsx';
 const toolbar = page.getByRole('toolbar', { name: 'Text formatting' });
 const button = (name: string) => toolbar.getByRole('button', { name });
 
-test('the bar stands above a selection, shows its formats and leaves it selected', async () => {
+test('the toolbar appears above a selection, shows its formats and keeps the text selected', async () => {
   const { box, field, canonical } = await renderComposer({ text: 'some **bold** words' });
   await box.click();
   await expect.element(toolbar).not.toBeInTheDocument();
@@ -23,7 +23,7 @@ test('the bar stands above a selection, shows its formats and leaves it selected
   await expect.element(toolbar).not.toBeInTheDocument();
 });
 
-test('it waits for the end of a drag, and goes below where the window has no room above', async () => {
+test('the toolbar appears after a drag ends, and below the selection if there is no room above', async () => {
   const { field } = await renderComposer({ text: 'some words' });
   (field.closest('[style]') as HTMLElement).parentElement?.style.setProperty('padding-top', '0');
   field.focus();

@@ -20,7 +20,7 @@ function select(field: HTMLTextAreaElement, start: number, end = start): void {
 
 const selected = ({ selectionStart, selectionEnd }: HTMLTextAreaElement) => [selectionStart, selectionEnd];
 
-test('a mention is one thing: letters go around it, Backspace takes it, undo brings it back', async () => {
+test('a mention is edited as one unit: Backspace deletes it whole, and undo restores it', async () => {
   const { field, canonical } = await renderComposer({ text: `hi ${ann}`, names });
   expect(field.value).toBe('hi @Ann');
   select(field, 7);
@@ -35,7 +35,7 @@ test('a mention is one thing: letters go around it, Backspace takes it, undo bri
   expect([field.value, canonical()]).toEqual(['hi  xy', 'hi  xy']);
 });
 
-test('formatting keys work on the selection, can be undone, and take a mention whole', async () => {
+test('formatting shortcuts apply to the selection, include mentions whole, and can be undone', async () => {
   const { field, canonical } = await renderComposer({ text: `one ${ann}`, names });
   select(field, 5, 7);
   await userEvent.keyboard('{Control>}b{/Control}');
@@ -50,7 +50,7 @@ test('formatting keys work on the selection, can be undone, and take a mention w
   expect([canonical(), field.value]).toEqual([`one ${ann}`, 'one @Ann']);
 });
 
-test('quoting several lines is one step', async () => {
+test('quoting several lines is one undo step', async () => {
   const { field, canonical } = await renderComposer({ text: 'one\ntwo' });
   select(field, 0, 7);
   await userEvent.keyboard('{Control>}{Shift>}.{/Shift}{/Control}');
@@ -59,7 +59,7 @@ test('quoting several lines is one step', async () => {
   expect(canonical()).toBe('one\ntwo');
 });
 
-test('copying a mention copies its reference, cutting removes it, and what is pasted becomes a mention', async () => {
+test('a mention that is cut and pasted is still a mention', async () => {
   const { field, canonical } = await renderComposer({ text: `to ${ann}!`, names });
   select(field, 4, 8);
   await userEvent.cut();
@@ -72,7 +72,7 @@ test('copying a mention copies its reference, cutting removes it, and what is pa
   expect([canonical(), field.value]).toEqual([`to ${ann}!`, 'to @Ann!']);
 });
 
-test('a completion is taken at once and undone to what was typed', async () => {
+test('completeEdit replaces typed text immediately, and undo restores the typed text', async () => {
   const { field, canonical } = await renderComposer({
     completeEdit: (display, caret) =>
       display.endsWith(':)') ? { start: caret - 2, end: caret, replacement: '🙂' } : null,
@@ -84,7 +84,7 @@ test('a completion is taken at once and undone to what was typed', async () => {
   expect(canonical()).toBe('hey :)');
 });
 
-test('a custom emoji appears with its closing colon and is undone with it', async () => {
+test('a custom emoji appears with its closing colon, and undo removes it', async () => {
   const { field, canonical } = await renderComposer({ emojiUrl });
   select(field, 0);
   await userEvent.keyboard('a :party:');
@@ -94,7 +94,7 @@ test('a custom emoji appears with its closing colon and is undone with it', asyn
   expect(['a :party', 'a ', 'a', '']).toContain(canonical());
 });
 
-test('a name that arrives late keeps the selection', async () => {
+test('a mention label that changes when its profile loads leaves the selection unchanged', async () => {
   const { field, canonical, rename } = await renderComposer({ text: `${ann} hello` });
   select(field, field.value.length - 5, field.value.length);
   rename(ANN, 'Annabel');
@@ -105,7 +105,7 @@ test('a name that arrives late keeps the selection', async () => {
 const compose = (text: string) =>
   cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
 
-test('an input method composes undisturbed, also where a blank or a new name would come between', async () => {
+test('an added space or a changed label does not interrupt an input method’s composition', async () => {
   const { field, canonical, rename } = await renderComposer({ text: ann, names });
   const events: string[] = [];
   for (const type of ['compositionstart', 'compositionend']) field.addEventListener(type, () => events.push(type));
@@ -122,7 +122,7 @@ test('an input method composes undisturbed, also where a blank or a new name wou
   expect([canonical(), selected(field)]).toEqual([`${ann}你好`, [10, 10]]);
 });
 
-test('what is inserted while an input method composes goes behind the composed letters', async () => {
+test('text inserted during an input method’s composition goes after the composed text', async () => {
   const { screen, field, canonical } = await renderComposer({
     text: 'a ',
     lists: ({ handle }) => (

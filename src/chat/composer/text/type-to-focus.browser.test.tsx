@@ -18,7 +18,7 @@ beforeEach(() => {
 const field = (id: string) => document.querySelector(`#${id} textarea`) as HTMLTextAreaElement;
 const add = (html: string) => document.body.insertAdjacentHTML('beforeend', html);
 
-test('a letter typed anywhere goes to the newest composer, and to the older one when that has gone', async () => {
+test('typing anywhere focuses the newest composer, or the older one after the newest is released', async () => {
   await userEvent.keyboard('a b');
   expect(field('two').value).toBe('a b');
   releases[1]?.();
@@ -30,32 +30,32 @@ test('a letter typed anywhere goes to the newest composer, and to the older one 
 test.each<[what: string, prepare: () => void, keys: string]>([
   ['another field has the focus', () => document.querySelector('input')?.focus(), 'a'],
   ['a menu is open', () => add('<div role="menu"></div>'), 'a'],
-  ['the composer is out of reach', () => document.querySelector('#two')?.setAttribute('inert', ''), 'a'],
+  ['the composer is inert', () => document.querySelector('#two')?.setAttribute('inert', ''), 'a'],
   ['the composer is hidden', () => document.querySelector('#two')?.setAttribute('hidden', ''), 'a'],
   ['a shortcut is pressed', () => {}, '{Control>}k{/Control}'],
-  ['the key is no letter', () => {}, '{ArrowDown}'],
+  ['the key is not a letter', () => {}, '{ArrowDown}'],
   ['Space presses a button', () => document.querySelector('button')?.focus(), ' '],
-])('nothing happens when %s', async (_, prepare, keys) => {
+])('typing does not focus a composer when %s', async (_, prepare, keys) => {
   prepare();
   const focused = document.activeElement;
   await userEvent.keyboard(keys);
   expect(document.activeElement).toBe(focused);
 });
 
-test('a dialog that holds the composer does not block it', async () => {
+test('typing focuses a composer inside a dialog', async () => {
   document.querySelector('#two')?.setAttribute('role', 'dialog');
   await userEvent.keyboard('a');
   expect(field('two').value).toBe('a');
 });
 
-test('a composer need not wait for a sheet that is on its way out', () => {
+test('canAutoFocus ignores a dialog that is closing', () => {
   add('<div role="dialog" data-state="open"></div>');
   expect(canAutoFocus(field('two'))).toBe(false);
   document.querySelector<HTMLElement>('[role=dialog]')!.dataset.state = 'closed';
   expect(canAutoFocus(field('two'))).toBe(true);
 });
 
-test('a composer leaves the focus with whoever goes through the page by keyboard', async () => {
+test('canAutoFocus returns false while the user navigates by keyboard', async () => {
   expect(canAutoFocus(field('two'))).toBe(true);
   document.querySelector('input')?.focus();
   await userEvent.tab();

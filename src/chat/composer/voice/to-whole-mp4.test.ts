@@ -41,8 +41,8 @@ async function readPackets(file: Blob): Promise<string[]> {
 
 test.each([
   ['a WebM without an index', new WebMOutputFormat({ appendOnly: true })],
-  ['an MP4 in fragments', new Mp4OutputFormat({ fastStart: 'fragmented' })],
-])('%s becomes an MP4 that tells its length first, with the same sound', async (_, format) => {
+  ['a fragmented MP4', new Mp4OutputFormat({ fastStart: 'fragmented' })],
+])('toWholeMp4 converts %s into an MP4 with its index first and the same audio packets', async (_, format) => {
   const recorded = await record(format);
   const whole = await toWholeMp4(recorded);
   const boxes = (await whole.text()).match(/ftyp|moov|moof|mdat/g);

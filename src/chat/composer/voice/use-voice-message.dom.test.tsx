@@ -42,7 +42,7 @@ const shown = new Map<string, Toast>();
 const release = presentToasts({ show: (toast) => shown.set(toast.id, toast), dismiss: (id) => shown.delete(id) });
 afterEach(release);
 
-test('a recording that could not be sent waits for whoever has left its chat, and for no other account', async () => {
+test('a recording whose upload fails after its chat was closed can be sent again from a toast', async () => {
   setActivePubkey(ANN);
   const send = vi.fn<(content: string) => Promise<void>>().mockResolvedValue(undefined);
   let voice: VoiceMessage | undefined;
@@ -70,7 +70,7 @@ test('a recording that could not be sent waits for whoever has left its chat, an
   expect(shown.size).toBe(0);
 });
 
-test('what was recorded waits for whoever looks into another chat, and is sent to nobody', async () => {
+test('a recording stops when the user opens another chat, and is kept unsent until the logout', async () => {
   setActivePubkey(ANN);
   upload.mockClear();
   let voice: VoiceMessage | undefined;

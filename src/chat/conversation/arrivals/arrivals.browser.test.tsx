@@ -5,7 +5,7 @@ import type { TimelineMessage } from '../../timeline/fold/types.ts';
 import { ADA, INES, JONAH, LENA, messageBy, MIRA, renderMessages } from '../../timeline/message/message.fixture.tsx';
 import { Arrivals } from './arrivals.tsx';
 
-test('whoever listens hears of what others write now: of one message its words, of several a sentence', async () => {
+test('Arrivals announces one new message by its text, and several by their number and authors', async () => {
   const fold = messageBy(INES, 'Buy antennas', { created_at: nowSeconds() + 1 });
   const mutes = { mutedPubkeys: new Set([LENA]), ready: true, wireReady: true, configReady: true };
   const draw = (messages: readonly TimelineMessage[]) => (
@@ -33,7 +33,7 @@ test('whoever listens hears of what others write now: of one message its words, 
   await expect.poll(() => heard.slice(2)).toEqual(['2 new messages from 2 people']);
 });
 
-test('whoever has no profile is told by the name at the messages, and the reader never', async () => {
+test('Arrivals announces an author without a profile by identityOverride, and never the reader', async () => {
   const messageExtras = ({ pubkey }: TimelineMessage) => ({
     identityOverride: { name: 'anon1234', isReader: pubkey === 'reader' },
   });

@@ -6,17 +6,21 @@ const at = (secs: number) => ({ id: `${secs}`, pubkey: '', kind: 9, tags: [], co
 
 test.each([
   [
-    'what was there before is history, also when it comes later',
+    'messages from before the visit are not announced, even if they load later',
     [
       [-500, -2],
       [-900, -500, -2, -1],
     ],
     [],
   ],
-  ['each message is new once, also one that was overtaken', [[3], [1, 3], [1, 3, 9]], ['3', '1', '9']],
-  ['what the page had let go of is not new when it comes back', [[3, 500], [500], [3, 500, 501]], ['3', '500', '501']],
-  ['a clock that runs ahead makes no history of what others write', [[5_000], [2, 5_000]], ['5000', '2']],
-])('%s', (_, lists, announced) => {
+  ['each message is announced once, even if a newer one arrived first', [[3], [1, 3], [1, 3, 9]], ['3', '1', '9']],
+  [
+    'a message that was unloaded and loads again is not announced again',
+    [[3, 500], [500], [3, 500, 501]],
+    ['3', '500', '501'],
+  ],
+  ['a message dated in the future does not keep later ones from being announced', [[5_000], [2, 5_000]], ['5000', '2']],
+])('foldArrivals: %s', (_, lists, announced) => {
   const log = lists.reduce((known, list, step) => {
     const nowSecs = OPENED + Math.max(step, ...list.filter((secs) => secs < 1_000));
     return foldArrivals(known, list.map(at), nowSecs);

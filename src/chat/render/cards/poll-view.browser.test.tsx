@@ -44,7 +44,7 @@ async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { c
   return { onVote, results, screen };
 }
 
-test('a vote for one of the choices turns them into results', async () => {
+test('voting replaces the choices with the results', async () => {
   const others = [JONAH, LENA].map((pubkey) => ({ pubkey, optionIds: ['sat'], ms: 1 }));
   const { onVote, results, screen } = await renderPoll([['endsAt', String(nowSeconds() + 59.5 * MINUTE)]], others);
   await expect.element(screen.getByText('Ends in 59m')).toBeVisible();
@@ -60,7 +60,7 @@ test('a vote for one of the choices turns them into results', async () => {
   expect(document.activeElement?.localName).toBe('article');
 });
 
-test('a vote that is refused says so, and can be given again', async () => {
+test('a failed vote shows a toast, and can be cast again', async () => {
   const { onVote, results, screen } = await renderPoll([]);
   const refusal = Promise.withResolvers<void>();
   onVote.mockReturnValueOnce(refusal.promise);
@@ -74,7 +74,7 @@ test('a vote that is refused says so, and can be given again', async () => {
   await expect.poll(results).toEqual(['Saturday0%', 'Sunday100%']);
 });
 
-test('several choices are given in one vote', async () => {
+test('a multiple-choice poll sends all choices in one vote', async () => {
   const { onVote, results, screen } = await renderPoll([['polltype', 'multiplechoice']]);
   await screen.getByRole('checkbox', { name: 'Sunday' }).click();
   await screen.getByRole('checkbox', { name: 'Saturday' }).click();
@@ -98,7 +98,7 @@ test('a long choice stays inside its card', async () => {
 test.for([
   { why: 'has ended', tags: [['endsAt', String(nowSeconds() - MINUTE)]], canWrite: true },
   { why: 'is for others to answer', tags: [], canWrite: false },
-])('a poll that $why shows its results only', async ({ tags, canWrite }) => {
+])('a poll that $why shows only its results', async ({ tags, canWrite }) => {
   const { results, screen } = await renderPoll(tags, [], { canWrite });
   expect(results()).toEqual(['Saturday0%', 'Sunday0%']);
   await expect.element(screen.getByRole('button', { name: 'Vote' })).not.toBeInTheDocument();

@@ -25,7 +25,7 @@ const show = (content: string, tags: string[][] = [], options = {}) =>
 
 afterEach(clearRevealedMedia);
 
-test('nothing that somebody writes runs or leads where a link may not', async () => {
+test('HTML and javascript: links in a message, its tags or a name run no script', async () => {
   const attack = '"><img src=x onerror="hacked=1"><script>hacked=1</script><a href="javascript:hacked=1">x</a>';
   const profiles = new Map([[MIRA, { name: attack, display_name: attack }]]);
   const content = [
@@ -67,8 +67,8 @@ test.each([
   ['quotes', '> a\n\nb\n\n'.repeat(5_000)],
   ['code', '`a` '.repeat(15_000)],
   ['formulas', `$${ACRE}$ `.repeat(32)],
-  ['a bit of all', `- *a* **b** \`c\` #d [e](https://a.example/) $x^2$ ||f||\n`.repeat(900)],
-])('no message of %s fills the page, and its end can be read', async (_, content) => {
+  ['a mixture of all formats', `- *a* **b** \`c\` #d [e](https://a.example/) $x^2$ ||f||\n`.repeat(900)],
+])('a long message of %s renders fewer than 5,000 elements, and still shows its end', async (_, content) => {
   const { screen } = await renderMessages(
     inRouter(<ChatContent event={messageBy(JONAH, `${content}\n\nthe end`)} disableNoteEmbeds />),
   );
@@ -77,21 +77,21 @@ test.each([
   expect(screen.container.querySelectorAll('*').length).toBeLessThan(5_000);
 });
 
-test('of many small formulas the first ones are rendered', async () => {
+test('only the first 32 of many small formulas are rendered', async () => {
   const { screen } = await show(`${'$x^2$ '.repeat(100)}`, []);
   await vi.waitFor(() => expect(screen.container.querySelectorAll('.katex')).toHaveLength(32), 5_000);
 });
 
 test.each([
   ['names another host', '[bank.example](https://evil.example/)', '[bank.example](https://evil.example/)'],
-  ['borrows letters that look alike', 'https://b\u0430nk.example/ now', 'https://xn--bnk-6cd.example/ now'],
-  ['turns its letters around', 'https://a.example/\u202Egpj.exe now', 'https://a.example/gpj.exe now'],
-])('a link that %s shows where it leads', async (_, content, shown) => {
+  ['contains look-alike letters', 'https://b\u0430nk.example/ now', 'https://xn--bnk-6cd.example/ now'],
+  ['contains a right-to-left override', 'https://a.example/\u202Egpj.exe now', 'https://a.example/gpj.exe now'],
+])('a link that %s shows its real address', async (_, content, shown) => {
   const { screen } = await show(content);
   expect(screen.container.textContent).toBe(shown);
 });
 
-test('a name cannot turn the words around it', async () => {
+test('a name with a right-to-left override does not reorder the text around it', async () => {
   const profiles = new Map([[MIRA, { name: 'Mira \u202Ednes' }]]);
   const { screen } = await show(`nostr:${safeNpubEncode(MIRA)} owes nostr:${safeNpubEncode(ADA)} much`, [], {
     profiles,
@@ -107,7 +107,7 @@ test('a name cannot turn the words around it', async () => {
   expect(places).toEqual(places.toSorted((a, b) => a - b));
 });
 
-test('words that the author explains can be asked about, except in quotes', async () => {
+test('a term that the author has defined opens its meaning, except in quotes', async () => {
   const definition = { term: 'yagi', forms: ['yagi mast'], meaning: 'An antenna like a fishbone', version: '1' };
   const { screen } = await show('Two **Yagi** and a yagi mast\n\n> yagi', [
     ['ostrel-definition', JSON.stringify(definition)],
@@ -120,7 +120,7 @@ test('words that the author explains can be asked about, except in quotes', asyn
   ]);
 });
 
-test('a spoiler opens by keyboard, and its link answers only then', async () => {
+test('a spoiler can be revealed by keyboard, and its link is reachable only afterwards', async () => {
   const { screen } = await show('It was ||the gardener, see https://ostrel.example/end||');
   const followed = vi.fn<(event: Event) => void>((event) => event.preventDefault());
   screen.container.addEventListener('click', followed);
@@ -135,7 +135,7 @@ test('a spoiler opens by keyboard, and its link answers only then', async () => 
   await expect.element(screen.getByRole('link')).toHaveFocus();
 });
 
-test('pictures open over the page, are looked through by key, and Back closes them', async () => {
+test('pictures open in a viewer; arrow keys move between them, and Back or Escape closes it', async () => {
   const release = watchBack();
   const { screen } = await show(`look\n${pictures[0]}\nand\n${pictures.slice(1).join('\n')}`);
   const images = screen.getByRole('button', { name: 'Open image' });
@@ -160,21 +160,21 @@ test('pictures open over the page, are looked through by key, and Back closes th
   release();
 });
 
-test('a picture that was sent twice does not hold up those behind it', async () => {
+test('the viewer moves past a picture that a message contains twice', async () => {
   const { screen } = await show([pictures[0], pictures[0], pictures[1]].join('\n'));
   await screen.getByRole('button', { name: 'Open image' }).first().click();
   await userEvent.keyboard('{ArrowRight}{ArrowRight}');
   await expect.element(screen.getByRole('dialog', { name: 'Pictures' })).toHaveTextContent('3 / 3');
 });
 
-test('a picture has its place before it loads', async () => {
+test('a picture reserves its space before it loads', async () => {
   const url = `${SITE}/never.png`;
   const { screen } = await show(url, [['imeta', `url ${url}`, 'dim 1000x500']]);
   const { width, height } = screen.getByRole('button', { name: 'Open image' }).element().getBoundingClientRect();
   expect([width, height]).toEqual([384, 192]);
 });
 
-test('a picture is not shown when no media server sends the one that the address names', async () => {
+test('a picture is not shown if no media server returns a file with the hash in its URL', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(PICTURE));
   const { screen } = await show(`${DEFAULT_BLOSSOM_SERVERS[0]}${'ab'.repeat(32)}.webp`);
   await expect.element(screen.getByText('Image unavailable')).toBeVisible();
@@ -184,7 +184,7 @@ test('a picture is not shown when no media server sends the one that the address
   fetched.mockRestore();
 });
 
-test('a picture that its server lets no page read comes through the proxy when the reader asks again', async () => {
+test('a picture that its server blocks for web pages loads through the proxy on a retry', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
     if ((input as string).startsWith(SITE)) throw new TypeError('Failed to fetch');
     return new Response(PICTURE);
@@ -195,7 +195,7 @@ test('a picture that its server lets no page read comes through the proxy when t
   fetched.mockRestore();
 });
 
-test('a missing picture keeps its place among others', async () => {
+test('a missing picture keeps its square in a gallery', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   const { screen } = await show(`${SITE}/gone.webp\n${SITE}/lost.webp`);
   const gone = screen.getByRole('button', { name: 'Retry loading image' }).first();
@@ -205,7 +205,7 @@ test('a missing picture keeps its place among others', async () => {
   fetched.mockRestore();
 });
 
-test('a picture of enormous size is drawn only when the reader asks for it', async () => {
+test('a picture of 9,000 × 6,000 pixels is rendered only after the reader confirms', async () => {
   const url = `${SITE}/huge.webp`;
   rememberAttachmentBlob(url, undefined, await paintPicture(9_000, 6_000));
   const { screen } = await show(url);
@@ -215,7 +215,7 @@ test('a picture of enormous size is drawn only when the reader asks for it', asy
   await expect.poll(() => screen.container.querySelector('img')?.naturalWidth).toBe(9_000);
 });
 
-test('media that is held back loads when the reader asks, also by its further addresses', async () => {
+test('media of new members and unknown hosts loads only after the reader asks for it', async () => {
   const unknown = 'https://unknown.example/d.webp';
   const hold = {
     media: (pubkey: string) => pubkey === INES,
@@ -239,7 +239,7 @@ test('media that is held back loads when the reader asks, also by its further ad
   await expect.element(screen.getByText('2 images on unknown.example')).toBeVisible();
 });
 
-test('a card that is held back is a link until the reader asks', async () => {
+test('a held-back card is a plain link until the reader loads previews', async () => {
   const gift = `https://ostrel.example/gift/${safeNpubEncode(MIRA)}`;
   const hold = { media: () => true, host: () => true, mode: 'never' as const };
   const { screen } = await renderMessages(
@@ -254,7 +254,7 @@ test('a card that is held back is a link until the reader asks', async () => {
   await expect.element(screen.getByText('A gift from Mira')).toBeVisible();
 });
 
-test('the card of a gift names nobody who did not send it', async () => {
+test('a gift card does not name a giver who is not the author of the message', async () => {
   const gift = `https://ostrel.example/gift/${safeNpubEncode(MIRA)}`;
   const { screen } = await renderMessages(inRouter(<ChatContent event={messageBy(INES, gift)} />));
   await expect.element(screen.getByRole('link', { name: 'Open gift' })).toBeVisible();
@@ -269,7 +269,7 @@ test.each([
   ['emphasis', '**a** _b_ ||c|| '.repeat(2_500)],
   ['levels', `${'> '.repeat(5_000)}${'- '.repeat(5_000)}${'**'.repeat(5_000)}`],
   ['table cells', `|a|b|\n|-|-|\n${'|a|b|\n'.repeat(6_000)}`],
-])('a message made of %s costs the page little until it is opened', async (_, content) => {
+])('a message made of %s renders few elements until the reader opens it', async (_, content) => {
   const { screen } = await show(content);
   await expect.element(screen.getByRole('button', { name: 'Read more' })).toBeVisible();
   expect(screen.container.querySelectorAll('*').length).toBeLessThan(600);
@@ -285,13 +285,13 @@ test.each([
     }),
     undefined,
   ],
-])('%s is no higher than others', async (_, event, contentOverride) => {
+])('%s is collapsed to less than 300 px', async (_, event, contentOverride) => {
   const { screen } = await renderMessages(inRouter(<ChatContent event={event} contentOverride={contentOverride} />));
   await expect.element(screen.getByRole('button', { name: 'Read more' })).toBeVisible();
   expect(screen.container.getBoundingClientRect().height).toBeLessThan(300);
 });
 
-test('texts that keep their libraries busy for ever stay as they are, and the next ones are drawn', async () => {
+test('formulas and code that take too long stay plain text, and the next ones still render', async () => {
   const bomb = `\\def\\a{${'x'.repeat(900)}}${'\\a'.repeat(500)}`;
   const { screen } = await show(
     `$$${bomb}$$\n$a^2$\n\`\`\`md\n${'[a]('.repeat(4_900)}\n\`\`\`\n\`\`\`js\nlet a\n\`\`\``,
@@ -304,14 +304,14 @@ test('texts that keep their libraries busy for ever stay as they are, and the ne
   expect(screen.container.textContent).toContain(bomb);
 });
 
-test('a word of 30,000 letters keeps nobody waiting when it is opened', async () => {
+test('a word of 30,000 letters is laid out without kerning, which would take seconds', async () => {
   const { screen } = await show('W'.repeat(30_000));
   const inOneWord = screen.container.querySelector('[dir=auto]')!;
   // With kerning, laying out these lines takes seconds.
   expect(getComputedStyle(inOneWord).fontKerning).toBe('none');
 });
 
-test('a message is drawn again only when it has changed', async () => {
+test('a message re-renders only if it has changed', async () => {
   const reads = [0, 0];
   const messages = ['one', 'two'].map((text, index) => {
     const read = () => {
@@ -329,7 +329,7 @@ test('a message is drawn again only when it has changed', async () => {
   expect(reads[0]).toBe(before);
 });
 
-test('an encrypted picture is shown by its small copy, which has the same key and another hash', async () => {
+test('an encrypted picture is shown by its thumbnail, which has the same key and another hash', async () => {
   const { key, nonce, originalHash } = await encryptAttachmentFile(new File(['the large one'], 'large.png'));
   const canvas = new OffscreenCanvas(40, 20);
   canvas.getContext('2d')?.fillRect(0, 0, 40, 20);

@@ -7,7 +7,7 @@ const image = (name: string): MessageToken => ({ type: 'image-embed', url: `http
 const file: MessageToken = { type: 'file-embed', url: 'https://files.example/a.zip' };
 const text = (value: string): MessageToken => ({ type: 'text', value });
 
-test('neighbouring pictures are shown together, and all can be looked through', () => {
+test('formGalleries groups adjacent images, and imagesOf returns the images of all groups', () => {
   const tokens = formGalleries([image('a'), image('b'), image('c'), text('and'), image('d')]);
   expect(tokens.map(({ type }) => type)).toEqual(['image-gallery', 'text', 'image-embed']);
   expect(imagesOf(tokens).map(({ url }) => url.at(-1))).toEqual(['a', 'b', 'c', 'd']);
@@ -18,16 +18,18 @@ test.each([
   ['601 letters', 'a'.repeat(601), true],
   ['9 lines', 'a\n'.repeat(8), false],
   ['10 lines', 'a\n'.repeat(9), true],
-])('a message of %s', (_, content, isLong) => expect(isLongContent(content, [text(content)])).toBe(isLong));
+])('isLongContent for a message of %s', (_, content, isLong) =>
+  expect(isLongContent(content, [text(content)])).toBe(isLong),
+);
 
 test.each([
   [9, false],
   [10, true],
-])('a message with %i files', (count, isLong) =>
+])('isLongContent for a message with %i files', (count, isLong) =>
   expect(isLongContent('', Array<MessageToken>(count).fill(file))).toBe(isLong),
 );
 
-test('a short message is its own beginning', () => {
+test('headOf returns a short message unchanged', () => {
   const tokens = [text('hello'), image('a')];
   expect(headOf(tokens)).toBe(tokens);
 });
@@ -43,6 +45,6 @@ test.each<[string, MessageToken[]]>([
   ['a quote', [{ type: 'quote', tokens: [{ type: 'quote', tokens: many(mention) }] }]],
   ['a list', [{ type: 'list', ordered: false, start: 1, items: many([mention]) }]],
   ['a table', [{ type: 'table', align: [], header: [[mention], [mention]], rows: many([[mention], [mention]]) }]],
-])('the beginning of a message full of %s is small', (_, tokens) => {
+])('headOf limits the size of a message made of %s', (_, tokens) => {
   expect(JSON.stringify(headOf(tokens)).length).toBeLessThan(22_000);
 });

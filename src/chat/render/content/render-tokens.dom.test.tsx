@@ -28,7 +28,7 @@ const VIEW: TokenView = {
 test.each([
   ['magnet-link', 'magnet:?xt=urn:btih:ab'],
   ['nsite-link', `nsite://${'1'.repeat(50)}blog`],
-] as const)('a %s leads to the program that opens it', (type, url) => {
+] as const)('a %s links to its own URL, which another app opens', (type, url) => {
   const page = document.createElement('div');
   const root = createRoot(page);
   act(() => root.render(renderTokenRun([{ type, url }], VIEW)));
@@ -36,7 +36,7 @@ test.each([
   act(() => root.unmount());
 });
 
-test('the link in place of a card does not run into the words before it', () => {
+test('an event link rendered in place of its card starts on a new line', () => {
   const page = document.createElement('div');
   const root = createRoot(page);
   const event = { type: 'nevent-embed', eventId: 'c'.repeat(64) } as const;

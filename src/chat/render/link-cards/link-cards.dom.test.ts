@@ -38,7 +38,7 @@ const issue = {
 
 test.each([
   [
-    'a page, with its host and without characters that reverse the text',
+    'a page, with its host and without characters that reverse text',
     'https://www.a.example/',
     { preview: { ...preview, provider_name: '\u202ELERTSO', html: '<blockquote><p>&#x202E;gpj.exe</p></blockquote>' } },
     {
@@ -50,7 +50,7 @@ test.each([
     },
   ],
   [
-    'a post marked as mature without its picture',
+    'a post marked as mature, without its picture',
     'https://a.example/',
     {
       preview: {
@@ -72,19 +72,19 @@ test.each([
     },
   ],
   [
-    'a post without pictures that its author marks',
+    'a post that its author marked as adult, without its pictures',
     'https://bsky.app/profile/ada.example/post/3k',
     { getPostThread: post([{ val: 'porn' }]) },
     { description: 'Hello', images: [] },
   ],
   [
-    'a pull request with the picture of its page',
+    'a pull request, with the picture of its page',
     'https://github.com/a/b.git/pull/7/files',
     { 'repos/a/b/issues/7': issue, preview },
     { title: 'Pull request #7: It leaks', description: 'Much water', images: [{ thumb: preview.thumbnail_url }] },
   ],
   [
-    'the page of a deleted item',
+    'the page of a deleted item, by its preview',
     'https://news.ycombinator.com/item?id=1',
     { 'item/1.json': { type: 'story', deleted: true }, preview },
     { title: 'A page' },
@@ -95,7 +95,7 @@ test.each([
 });
 
 test.each(['https://notes.example/page', 'https://www.youtube.com/watch?v=1', 'https://github.com/a/b'])(
-  'no service learns what stands behind "#" in a link to %s',
+  'fetchRichEmbed does not send the fragment of a link to %s',
   async (page) => {
     const ask = vi.fn<(url: string) => Promise<Response>>(async () => new Response('', { status: 404 }));
     vi.stubGlobal('fetch', ask);
@@ -106,12 +106,12 @@ test.each(['https://notes.example/page', 'https://www.youtube.com/watch?v=1', 'h
   },
 );
 
-test('an answer with a wrong field is none', async () => {
+test('fetchRichEmbed returns null for a response with an invalid field', async () => {
   answerWith({ preview: { ...preview, thumbnail_width: '10' } });
   expect(await read('https://a.example/')).toBeNull();
 });
 
-test('other pages of a service are no pages of people', () => {
+test('parseGitHubUrl and parseWikipediaUrl reject other pages of these sites', () => {
   expect(parseGitHubUrl(new URL('https://github.com/Explore/all'))).toBeUndefined();
   expect(parseWikipediaUrl(new URL('https://www.wikipedia.org/wiki/Roof'))).toBeUndefined();
   expect(parseWikipediaUrl(new URL('https://de.m.wikipedia.org/wiki/Dach'))).toEqual({ lang: 'de', title: 'Dach' });

@@ -46,14 +46,14 @@ test.each([
   'https://bsky.app/profile/ada.example/post/3k',
   'https://en.wikipedia.org/wiki/Roof',
   'https://news.ycombinator.com/item?id=1',
-])('the site of %s learns no address before a press, whoever has sent the link', async (url) => {
+])('the preview of %s sends no request before a click, even in the reader’s own message', async (url) => {
   const ask = vi.spyOn(globalThis, 'fetch');
   const message = await showLink(url);
   expect(message.querySelector('img, iframe')).toBeNull();
   expect(ask).not.toHaveBeenCalled();
 });
 
-test('a press loads the preview of a film', async () => {
+test('a click loads the preview of a video', async () => {
   vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('', { status: 404 }));
   const message = await showLink(FILM);
   const load = [...message.querySelectorAll('button')].find(({ textContent }) => textContent === 'Load previews');
@@ -64,7 +64,7 @@ test('a press loads the preview of a film', async () => {
 test.each([
   ['https://weather.example/roof', false],
   ['https://github.com/rooftop/kettle', true],
-])("without a service for previews, a new member's link to %s offers to load one: %s", async (url, isOffered) => {
+])('without a preview service, a new member’s link to %s offers to load a preview: %s', async (url, isOffered) => {
   vi.stubGlobal('ENV', { LINK_PREVIEW_ENDPOINT: '' });
   const shown = await show(<HeldPreviews tokens={[{ type: 'link-embed', url }]} onLoad={() => {}} />);
   expect(shown.querySelector('button') !== null).toBe(isOffered);

@@ -12,9 +12,9 @@ const answerWith = (answer: object | null) =>
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answer));
 
 test.each([
-  ['stands small beside the text', 120, 60, 80, 80],
-  ['keeps its form below the text', 300, 600, 160, 320],
-])('a picture whose size only it tells %s', async (_, width, height, shownWidth, shownHeight) => {
+  ['is shown small beside the text', 120, 60, 80, 80],
+  ['is shown in its own proportions below the text', 300, 600, 160, 320],
+])('a preview image of unknown size %s', async (_, width, height, shownWidth, shownHeight) => {
   answerWith({ type: 'link', title: 'Roof', thumbnail_url: URL.createObjectURL(await paintPicture(width, height)) });
   await renderMessages(<RichLinkCard url={`https://roof.example/${width}`} media={media} />);
   // Still waits for the network.
@@ -28,7 +28,7 @@ test.each([
 test.each([
   ['a page with a preview', { type: 'link', title: 'Roof', provider_name: 'OSTREL' }, 'roof.example · Roof'],
   ['a page without one', null, /^https:/],
-])('the next time, %s has the same height while it loads', async (name, answer, link) => {
+])('when it loads again, %s has the same height from the start', async (name, answer, link) => {
   const url = `https://roof.example/${name.length}`;
   const show = async () => {
     const { screen } = await renderMessages(<RichLinkCard url={url} media={media} />);

@@ -9,10 +9,10 @@ const file = (lines: number, more = {}) => ({
 });
 
 test.each([
-  ['the best that phones play well', { files: [file(480), file(1080), file(720)] }, '720'],
-  ['the smallest of large ones', { streamingPlaylists: [{ files: [file(1440), file(1080)] }] }, '1080'],
-  ['one with a picture', { files: [file(720, { hasVideo: false }), file(480)] }, '480'],
-])('a film is played from %s', (_, answer, lines) =>
+  ['the best resolution up to 720p', { files: [file(480), file(1080), file(720)] }, '720'],
+  ['the lowest resolution if all are higher', { streamingPlaylists: [{ files: [file(1440), file(1080)] }] }, '1080'],
+  ['a file with a video track', { files: [file(720, { hasVideo: false }), file(480)] }, '480'],
+])('pickVideoFile picks %s', (_, answer, lines) =>
   expect(pickVideoFile(answer)?.fileUrl).toBe(`https://films.example/${lines}.mp4`),
 );
 
@@ -21,11 +21,11 @@ test.each([
   [{ files: [file(720, { fileUrl: 'https://192.168.1.7/720.mp4' })] }],
   [{ files: 'none' }],
   [null],
-])('no film is played from %j', (answer) => expect(pickVideoFile(answer)).toBeUndefined());
+])('pickVideoFile(%j) returns undefined', (answer) => expect(pickVideoFile(answer)).toBeUndefined());
 
 test.each([
   'https://media1.tenor.com/m/abcdefghijklAAAC/wind.gif',
   'https://proxy.example/https%3A%2F%2Fc.tenor.com%2FabcdefghijklAAAC%2Fwind.png',
-])('the film behind %s is found', (picture) =>
+])('tenorVideoUrl returns the video of %s', (picture) =>
   expect(tenorVideoUrl(picture)).toBe('https://media.tenor.com/abcdefghijklAAPo/wind.mp4'),
 );

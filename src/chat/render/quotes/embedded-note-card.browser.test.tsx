@@ -18,8 +18,8 @@ test.each([
   ['a theme', JONAH, 36_767, [['title', 'Dusk'], ...COLORS], /^DuskTheme/],
   ['a theme without colours', JONAH, 36_767, [['title', 'Dusk']], /^Jonah.*DuskWords$/],
   ['an emoji pack of a blocked account', MIRA, 30_030, [['title', 'Cats']], /^Removed: this account is unavailable/],
-  ['a message of somebody whom the reader has blocked', LENA, 9, [], /^A message you chose not to see$/],
-])('%s is quoted as what it is', async (_, author, kind, tags, shown) => {
+  ['a message of a user whom the reader has blocked', LENA, 9, [], /^A message you chose not to see$/],
+])('EmbeddedNoteCard renders %s', async (_, author, kind, tags, shown) => {
   vi.mocked(isUserBlocked).mockImplementation((pubkey) => pubkey === MIRA);
   const event = messageBy(author, 'Words', { kind, tags });
   const { screen } = await renderMessages(

@@ -35,13 +35,13 @@ function poolWith(connected: readonly NostrEvent[], elsewhere: Readonly<Record<s
   return { pool: pool as unknown as RelayPool, visited };
 }
 
-test('only encrypted relays outside private networks are asked because a link names them', () => {
+test('hintRelaysForFetch keeps only encrypted relays outside private networks', () => {
   const named = ['ws://a.example', 'wss://localhost', 'wss://10.1.2.3', 'no relay', 'WSS://B.example/'];
   expect(hintRelaysForFetch(named)).toEqual(hintRelaysForFetch(['wss://b.example']));
   expect(hintRelaysForFetch(named)).toHaveLength(1);
 });
 
-test('five named relays are asked at most, and one that has the event is enough', async () => {
+test('queryHintedRelays asks at most five relays, and stops at the first that has the event', async () => {
   const named = Array.from({ length: 7 }, (_, at) => `wss://r${at}.example`);
   const urls = hintRelaysForFetch(named);
   const { pool, visited } = poolWith([], { [urls[4]!]: note, [urls[6]!]: note });
@@ -49,7 +49,7 @@ test('five named relays are asked at most, and one that has the event is enough'
   expect(visited).toEqual(urls.slice(0, 5));
 });
 
-test('a relay that nobody here uses waits, whether the link or the author names it', async () => {
+test('waitingGuest contacts only relays in use while other relays are on hold', async () => {
   const [used = '', home = ''] = hintRelaysForFetch(['wss://used.example', 'wss://home.example']);
   const { pool, visited } = poolWith([sign(10_002, [['r', home]])], { [home]: note, [used]: note });
   const inUse = new Map([[used as RelayUrl, { heardMs: 0 }]]);
@@ -66,7 +66,7 @@ test('a relay that nobody here uses waits, whether the link or the author names 
   expect(await find(false)).toEqual([note, note, note]);
 });
 
-test('an event is found where its author writes, but no relay list leads into a private network', async () => {
+test('queryAuthorOutbox asks the author’s write relays, except those in a private network', async () => {
   const [home = ''] = hintRelaysForFetch(['wss://home.example']);
   const list = sign(10_002, [
     ['r', 'wss://192.168.0.1'],
@@ -78,7 +78,7 @@ test('an event is found where its author writes, but no relay list leads into a 
   expect(visited).toEqual([home]);
 });
 
-test('whoever has pointed at an event says where it lies', async () => {
+test('discoverEventByReferences finds an event through the relay in another event’s q tag', async () => {
   const [there = ''] = hintRelaysForFetch(['wss://there.example']);
   const answer = sign(1, [['q', note.id, there, note.pubkey]]);
   const { pool } = poolWith([answer], { [there]: note });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { extractHashtags } from './hashtags.ts';
 
-test('hashtags in lower case, as often as they stand there', () => {
+test('extractHashtags returns hashtags in lower case, including duplicates', () => {
   expect(extractHashtags('#Nostr #nostr, #dev-ops- #_x #über a#1 #- # #')).toEqual([
     'nostr',
     'nostr',

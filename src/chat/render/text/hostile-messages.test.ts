@@ -29,7 +29,7 @@ function addressesIn(value: unknown, field = ''): string[] {
 
 const SAFE = /^(?:https?:\/\/|wss?:\/\/|magnet:\?|nsite:\/\/|(?:nostr:|@)?naddr1|\/(?![/\\]))/i;
 
-test('a script in every field stays where nothing runs it', () => {
+test('a javascript: URL in any field never becomes the URL of a token', () => {
   const fields = ['url', 'm', 'thumb', 'image', 'fallback', 'name', 'alt', 'dim', 'blurhash', 'webxdc'];
   const tags = [
     ['imeta', ...fields.map((field) => `${field} ${SCRIPT}`)],
@@ -52,7 +52,7 @@ const FRAGMENTS = [
   [npubEncode(KEY), naddrEncode({ kind: 39000, pubkey: KEY, identifier: '\u0000', relays: ['a.example'] }), 'nostr:'],
 ].flat();
 
-test('no mixture of marks, links and codes breaks anything', () => {
+test('no mixture of markdown, links and ids throws or yields an unsafe URL', () => {
   const messages = array(constantFrom(...FRAGMENTS), { maxLength: 40 });
   assert(
     property(messages, (fragments) => {
@@ -67,7 +67,7 @@ test('no mixture of marks, links and codes breaks anything', () => {
   );
 });
 
-test('of a message with more pieces than anybody reads, the first keep their form and the rest can be read', () => {
+test('a message with thousands of elements yields fewer than 5,000 tokens, and keeps its end', () => {
   const mentions = (count: number) => `${npubEncode(KEY)} `.repeat(count).trim();
   expect(tokenize(mentions(900)).filter(({ type }) => type === 'mention')).toHaveLength(900);
   const fragments = ['#a ', '`a` ', '[a](https://a.example/) ', '> a\nb\n', '- a\n', '|a|b|\n|-|-|\n|a|b|\n\n', '*a* '];
@@ -85,7 +85,10 @@ test('of a message with more pieces than anybody reads, the first keep their for
 
 // A text eight times as long may cause eight times as many searched characters; starting over at each character would
 // cause 64 times as many. `npm run bench endless` measures the work within regular expressions.
-test.each(ENDLESS_FRAGMENTS.map((fragment) => [fragment]))('%j over and over is searched once', (fragment) => {
-  const [short, long] = [5000, 40_000].map((length) => countSearchedCharacters(endlessText(fragment, length)));
-  expect(long! / short!).toBeLessThan(16);
-});
+test.each(ENDLESS_FRAGMENTS.map((fragment) => [fragment]))(
+  'the number of searched characters grows linearly for repeated %j',
+  (fragment) => {
+    const [short, long] = [5000, 40_000].map((length) => countSearchedCharacters(endlessText(fragment, length)));
+    expect(long! / short!).toBeLessThan(16);
+  },
+);

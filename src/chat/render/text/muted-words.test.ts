@@ -8,7 +8,7 @@ test.each([
   ['a+b', ['a+b'], ['aab']],
   ['ｃａｔ', ['cat', 'ｃａｔ'], ['category']],
   ['😀', ['a😀b'], ['a']],
-])('%s hides whole words only', (word, hidden, shown) => {
+])('the muted word %s matches only whole words', (word, hidden, shown) => {
   const isMuted = buildMutedWordMatcher(['', ' ', word, 'never']);
   expect([hidden, shown].map((texts) => texts.map((text) => isMuted?.(text)))).toEqual([
     hidden.map(() => true),
@@ -16,7 +16,7 @@ test.each([
   ]);
 });
 
-test('words are stored in one form, and a list without any hides nothing', () => {
+test('normalizeMutedWord unifies width and spaces, and a list of blank words matches nothing', () => {
   expect(normalizeMutedWord(' ｇood \u00a0 night ')).toBe('good night');
   expect(buildMutedWordMatcher(['', '  '])).toBeUndefined();
 });

@@ -5,6 +5,6 @@ test.each([
   [undefined, false, true],
   [{ touch: true }, true, true],
   [{ desktop: false }, false, false],
-])('with %j, Enter sends on touch: %s, with a keyboard: %s', (prefs, touch, desktop) => {
+])('with the preferences %j, Enter sends on a touch screen: %s, on a desktop: %s', (prefs, touch, desktop) => {
   expect([sendOnEnterFor(prefs, true), sendOnEnterFor(prefs, false)]).toEqual([touch, desktop]);
 });

@@ -15,14 +15,14 @@ test.each([
   ['hi @Ana, @ANA MARIA! @bob', ['hi ', [ANA], ', ', [ANA], '! ', [BOB]]],
   ['@ana.example @anabel a@ana @@ana /@ana', [[ANA], ' @anabel a@ana @@ana /@ana']],
   ['@ana.', [[ANA], '.']],
-])('%j', (text, pieces) => {
+])('splitTextMentions(%j)', (text, pieces) => {
   const tokens = splitTextMentions(text, index);
   expect(
     tokens.map((token) => (token.type === 'text-mention' ? [token.pubkey] : 'value' in token && token.value)),
   ).toEqual(pieces);
 });
 
-test('only tagged people are looked for, and only when the text may name them', () => {
+test('taggedPeople returns the tagged users, and only if the text contains "@"', () => {
   const tags = [
     ['p', BOB],
     ['mention', ANA.toUpperCase()],
@@ -36,7 +36,7 @@ test('only tagged people are looked for, and only when the text may name them', 
 
 const text = (value: string): MessageToken => ({ type: 'text', value });
 
-test('mentions are found in quotes, but not in headings', () => {
+test('applyTextMentions finds mentions in quotes, but not in headings', () => {
   const mention: MessageToken = { type: 'text-mention', pubkey: BOB, raw: '@bob' };
   const heading: MessageToken = { type: 'heading', level: 1, tokens: [text('@bob')] };
   expect(applyTextMentions([heading, { type: 'quote', tokens: [text('@bob')] }], index)).toEqual([
@@ -45,7 +45,7 @@ test('mentions are found in quotes, but not in headings', () => {
   ]);
 });
 
-test('everyone is mentioned wherever text stands', () => {
+test('settleEveryoneMentions finds @everyone in text, quotes, lists and tables', () => {
   const everyone: MessageToken = { type: 'everyone-mention', raw: '@everyone' };
   const inner = (...tokens: MessageToken[]): MessageToken[] => [
     { type: 'quote', tokens },

@@ -32,10 +32,10 @@ const card = (url: string): MessageToken => ({ type: 'link-embed', url });
 const image = (url: string, more = {}): MessageToken => ({ type: 'image-embed', url, ...more });
 
 test.each<[string, string, MessageToken[]]>([
-  ['blank space around a message', ' \n a \n', [text('a')]],
+  ['a message without the spaces around it', ' \n a \n', [text('a')]],
   ['a link in a sentence', 'see https://a.example/b.', [text('see '), link('https://a.example/b'), text('.')]],
   [
-    'a link that ends its line',
+    'a link at the end of a line as a card',
     'see https://a.example/b \nand',
     [text('see '), card('https://a.example/b'), text(' \nand')],
   ],
@@ -45,38 +45,46 @@ test.each<[string, string, MessageToken[]]>([
     [link('https://a.example/b'), text(' '), { type: 'inline-code', code: 'c' }],
   ],
   [
-    'brackets of a link and around it',
+    'a link that contains and is enclosed by brackets',
     '(https://a.example/b_(c))',
     [text('('), link('https://a.example/b_(c)'), text(')')],
   ],
-  ['a link too short to lose its mark', 'https://a.', [card('https://a.')]],
-  ['tracking parameters', 'https://a.example/?utm_x=1&b=2', [card('https://a.example/?b=2')]],
-  ['a bare host', 'a.com a.com/b c.txt/d', [text('a.com '), link('https://a.com/b'), text(' c.txt/d')]],
-  ['angle brackets', 'a <https://a.example/b.png> c', [text('a '), link('https://a.example/b.png'), text(' c')]],
-  ['a link with a hidden host', 'https://bank.example@evil.example/', [text('https://bank.example@evil.example/')]],
-  ['an impossible link', 'https://[/a.png', [text('https://[/a.png')]],
+  ['an incomplete link with its final dot', 'https://a.', [card('https://a.')]],
+  ['a link without its tracking parameters', 'https://a.example/?utm_x=1&b=2', [card('https://a.example/?b=2')]],
+  ['links without a scheme', 'a.com a.com/b c.txt/d', [text('a.com '), link('https://a.com/b'), text(' c.txt/d')]],
+  [
+    'a link in angle brackets without a preview',
+    'a <https://a.example/b.png> c',
+    [text('a '), link('https://a.example/b.png'), text(' c')],
+  ],
+  [
+    'a link with a host name before the “@” as text',
+    'https://bank.example@evil.example/',
+    [text('https://bank.example@evil.example/')],
+  ],
+  ['an invalid link as text', 'https://[/a.png', [text('https://[/a.png')]],
   [
     'pictures',
     'a \n https://a.example/b.png\nhttps://a.example/c.JPG?d e',
     [text('a'), image('https://a.example/b.png'), image('https://a.example/c.JPG?d'), text('e')],
   ],
   [
-    'markdown pictures',
+    'markdown images',
     '![](https://a.example/b) ![c](https://a.example/d.png)',
     [image('https://a.example/b'), image('https://a.example/d.png')],
   ],
   [
-    'sites named after a format',
+    'links to hosts whose names contain a file format',
     'https://www.gifts.example/ https://a.webmd.example/b',
     [link('https://www.gifts.example/'), text(' '), card('https://a.webmd.example/b')],
   ],
-  ['a film', 'https://a.example/b.mp4', [{ type: 'media-embed', url: 'https://a.example/b.mp4', mime: 'video/mp4' }]],
+  ['a video', 'https://a.example/b.mp4', [{ type: 'media-embed', url: 'https://a.example/b.mp4', mime: 'video/mp4' }]],
   [
-    'a deceiving link',
+    'a markdown link with a misleading text as two links',
     '[bank.com/a](https://evil.example/?utm_a=1)',
     [text('['), link('https://bank.com/a'), text(']('), link('https://evil.example/'), text(')')],
   ],
-  ['a named link', '[a](https://a.example/)', [{ type: 'md-link', text: 'a', url: 'https://a.example/' }]],
+  ['a markdown link', '[a](https://a.example/)', [{ type: 'md-link', text: 'a', url: 'https://a.example/' }]],
   [
     'people',
     `nostr:${npubEncode(ANA)} @${nprofileEncode({ pubkey: ANA })} ${APP}/${npubEncode(ANA)}`,
@@ -88,10 +96,14 @@ test.each<[string, string, MessageToken[]]>([
       { type: 'mention', pubkey: ANA },
     ],
   ],
-  ['an id with a wrong letter', `${npubEncode(ANA).slice(0, -1)}q`, [text(`${npubEncode(ANA).slice(0, -1)}q`)]],
+  [
+    'an npub with a wrong letter as text',
+    `${npubEncode(ANA).slice(0, -1)}q`,
+    [text(`${npubEncode(ANA).slice(0, -1)}q`)],
+  ],
   ['events', `a ${noteEncode(EVENT)} b`, [text('a'), { type: 'nevent-embed', eventId: EVENT }, text('b')]],
   [
-    'a link to an event anywhere',
+    'a link to an event on any website',
     `see https://b.example/e/${neventEncode({ id: EVENT, author: ANA })}/#c now`,
     [
       text('see'),
@@ -117,13 +129,13 @@ test.each<[string, string, MessageToken[]]>([
       { type: 'hashtag', tag: 'über', raw: '#über' },
     ],
   ],
-  ['an invoice', 'LIGHTNING:LNBC1QQ!', [{ type: 'lightning-invoice', invoice: 'lnbc1qq' }, text('!')]],
+  ['a Lightning invoice', 'LIGHTNING:LNBC1QQ!', [{ type: 'lightning-invoice', invoice: 'lnbc1qq' }, text('!')]],
   [
-    'other schemes',
+    'a magnet link, but no unknown schemes',
     'magnet:?xt=urn:btih:ab, nsite://x javascript:alert(1)',
     [{ type: 'magnet-link', url: 'magnet:?xt=urn:btih:ab' }, text(', nsite://x javascript:alert(1)')],
   ],
-  ['a relay', 'wss://relay.example/ a', [{ type: 'relay-link', url: 'wss://relay.example/' }, text(' a')]],
+  ['a relay URL', 'wss://relay.example/ a', [{ type: 'relay-link', url: 'wss://relay.example/' }, text(' a')]],
   [
     'formulas',
     'a $x$\n$$\ny\n$$',
@@ -143,7 +155,7 @@ test.each<[string, string, MessageToken[]]>([
     ],
   ],
   [
-    'pictures and events, which are words of a quote',
+    'images and events inside a quote',
     `> see https://a.example/b.png or nostr:${noteEncode(EVENT)} now`,
     [
       {
@@ -158,12 +170,12 @@ test.each<[string, string, MessageToken[]]>([
       },
     ],
   ],
-  ['letters turned around', 'a \u202Emoc.knab\u202C', [text('a moc.knab\u202C')]],
-])('%s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
+  ['text without its right-to-left override', 'a \u202Emoc.knab\u202C', [text('a moc.knab\u202C')]],
+])('tokenizeContent reads %s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
 
 test.each<[string, string, MessageToken[]]>([
   [
-    'a channel',
+    'a link to a channel',
     `${APP}/c/x/y?a#b`,
     [
       {
@@ -174,26 +186,26 @@ test.each<[string, string, MessageToken[]]>([
       },
     ],
   ],
-  ['a channel in a sentence', `${APP}/dm !`, [{ type: 'self-link', url: `${APP}/dm`, path: '/dm' }, text(' !')]],
-  ['a page that is no chat', `${APP}/terms`, [card(`${APP}/terms`)]],
+  ['a link to a chat in a sentence', `${APP}/dm !`, [{ type: 'self-link', url: `${APP}/dm`, path: '/dm' }, text(' !')]],
+  ['a link to a page that is not a chat', `${APP}/terms`, [card(`${APP}/terms`)]],
   [
-    'a gift',
+    'a gift link',
     `https://b.example/gift/${npubEncode(ANA)}/`,
     [{ type: 'gift-embed', url: `https://b.example/gift/${npubEncode(ANA)}/`, from: ANA }],
   ],
-  ['an invite', INVITE, [{ type: 'invite-embed', url: INVITE }]],
+  ['an invite link', INVITE, [{ type: 'invite-embed', url: INVITE }]],
   [
-    'invites in sentences',
+    'invite links in a sentence',
     `join ${INVITE} or ${INVITE} today`,
     [text('join '), link(INVITE), text(' or '), link(INVITE), text(' today'), { type: 'invite-embed', url: INVITE }],
   ],
   [
-    'a server invite',
+    'an invite link to a server',
     'https://velk.example/invite/ab%20c',
     [{ type: 'velk-invite-embed', url: 'https://velk.example/invite/ab%20c' }],
   ],
   [
-    "a group's address",
+    'a group address',
     "wss://Relay.example'a%2Fb?invite=x",
     [
       {
@@ -204,13 +216,13 @@ test.each<[string, string, MessageToken[]]>([
     ],
   ],
   [
-    "a group's address in a sentence",
+    'a group address in a sentence',
     "wss://relay.example'a?code=x y",
     [{ type: 'self-link', url: "wss://relay.example'a?code=x", path: '/s/relay.example/a?invite=x' }, text(' y')],
   ],
-])('%s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
+])('tokenizeContent reads %s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
 
-test("a group's id takes the code of an invite along, without the marks of the sentence", () => {
+test('a group id keeps its invite code, but not the punctuation after it', () => {
   const id = naddrEncode({ kind: 39000, pubkey: ANA, identifier: 'g', relays: ['relay.example'] });
   const group = { relay: RELAY, groupId: 'g' };
   expect(tokenize(`nostr:${id}?invite=a%20b... so`)).toEqual([
@@ -220,7 +232,7 @@ test("a group's id takes the code of an invite along, without the marks of the s
   expect(tokenize(id)).toEqual([{ type: 'group-invite-embed', url: id, group }]);
 });
 
-test('a site without groups leaves their addresses as they are', async () => {
+test('without RELAY_GROUPS, group addresses stay text, and server invites are plain links', async () => {
   vi.resetModules();
   vi.stubGlobal('ENV', {});
   const { tokenizeContent: tokenizeThere } = await import('./tokenize-content.ts');
@@ -232,7 +244,7 @@ test('a site without groups leaves their addresses as they are', async () => {
   for (const address of ["wss://relay.example'a", `nostr:${id}`]) expect(read(address)).toEqual([text(address)]);
 });
 
-test('what tags say about an address decides what it is', () => {
+test('imeta tags determine the type and the metadata of a URL', () => {
   const tags = [
     ['imeta', 'url https://a.example/1', 'm application/pdf', 'name \u202Efdp.exe', 'size 12', 'fallback javascript:1'],
     [
@@ -271,7 +283,7 @@ test('what tags say about an address decides what it is', () => {
   expect(tokenize('https://a.example/1', tags, 7)).toEqual([card('https://a.example/1')]);
 });
 
-test('a file message is its file', () => {
+test('a file message becomes its file, with the encryption from its tags', () => {
   const tags = [
     ['file-type', 'image/webp'],
     ['encryption-algorithm', 'aes-gcm'],
@@ -283,7 +295,7 @@ test('a file message is its file', () => {
   ]);
 });
 
-test('a quote tag tells where a quoted event lies and who wrote it', () => {
+test('a q tag adds the relay and author of a quoted event, unless its id contains them', () => {
   const tags = [['q', EVENT, 'wss://a.example', ANA]];
   const quoted = { type: 'nevent-embed', eventId: EVENT, relays: ['wss://a.example'], author: ANA };
   expect(tokenize(noteEncode(EVENT), tags)).toEqual([quoted]);
@@ -291,7 +303,7 @@ test('a quote tag tells where a quoted event lies and who wrote it', () => {
   expect(tokenize(known, tags)).toEqual([{ ...quoted, relays: ['wss://b.example'], author: EVENT }]);
 });
 
-test('the tokens of a text are made once, and again when it was edited', () => {
+test('tokenizeContent caches the tokens of a message until its content changes', () => {
   const event = { id: EVENT, pubkey: ANA, kind: 9, tags: [], content: '#### a' };
   const tokens = tokenizeContent(event, undefined, false, true);
   expect(tokenizeContent({ ...event }, undefined, false, true)).toBe(tokens);
@@ -300,7 +312,7 @@ test('the tokens of a text are made once, and again when it was edited', () => {
   expect(tokenizeContent(event, undefined, true, true)[0]?.type).toBe('heading');
 });
 
-test('links that only the full list of suffixes knows appear when it has loaded', async () => {
+test('a link with a rare domain is recognised once the full suffix list has loaded', async () => {
   const read = () =>
     tokenizeContent({ id: EVENT, pubkey: ANA, kind: 9, tags: [], content: 'a.photography/b' }, undefined, false, true);
   const early = read();

@@ -10,7 +10,7 @@ const notice = (id: string, createdAt: number, author: string): DrawnEntry => ({
   draw: () => null,
 });
 
-test('one list of messages in their order, with other entries in between, each once', () => {
+test('mergeTimelineEntries inserts other entries between messages by time, without duplicates', () => {
   const others = [
     notice('late', 2, 'ben'),
     notice('early', 1, 'cat'),

@@ -6,7 +6,7 @@ const [first, second] = ['ab'.repeat(32), 'cd'.repeat(32)] as const;
 
 test.each([
   [
-    'an answer',
+    'a reply',
     '',
     [
       ['q', first],
@@ -15,7 +15,7 @@ test.each([
     first,
   ],
   [
-    'one that also shows an event',
+    'a reply that also embeds an event',
     `see nostr:${neventEncode({ id: first })}!`,
     [
       ['q', first],
@@ -23,10 +23,10 @@ test.each([
     ],
     second,
   ],
-  ['one that only shows events', noteEncode(first), [['q', first]], undefined],
-  ['one with a broken code', 'note1qqqqqq', [['q', first]], first],
+  ['a message that only embeds an event', noteEncode(first), [['q', first]], undefined],
+  ['a reply with an invalid id in its text', 'note1qqqqqq', [['q', first]], first],
   [
-    'one that names no event',
+    'a message with an invalid q tag',
     '',
     [
       ['q', first.toUpperCase()],
@@ -35,7 +35,7 @@ test.each([
     undefined,
   ],
   [
-    'one that also has markers',
+    'a reply with both a q tag and a marked e tag',
     '',
     [
       ['e', second, '', 'reply'],
@@ -44,7 +44,7 @@ test.each([
     first,
   ],
   [
-    'one from elsewhere',
+    'a reply with marked e tags',
     '',
     [
       ['e', first, '', 'root'],
@@ -53,7 +53,7 @@ test.each([
     second,
   ],
   [
-    'one that answers the first message of a thread',
+    'a reply to the root of a thread',
     '',
     [
       ['e', second, '', 'mention'],
@@ -61,13 +61,13 @@ test.each([
     ],
     first,
   ],
-  ['a private message from elsewhere', '', [['e', first]], first, 14],
-  ['one that only mentions an event', '', [['e', first]], undefined],
-])('the parent of %s', (_, content, tags, parent, kind = 9) =>
+  ['a direct message with an unmarked e tag', '', [['e', first]], first, 14],
+  ['a channel message with an unmarked e tag', '', [['e', first]], undefined],
+])('replyParentIdOf for %s', (_, content, tags, parent, kind = 9) =>
   expect(replyParentIdOf({ kind, content, tags })).toBe(parent),
 );
 
-test('a comment on a comment belongs to the same root', () => {
+test('commentTagsFor gives a reply to a comment the same root', () => {
   const message = { id: first, pubkey: 'ann', kind: 9, tags: [['p', 'x']] };
   const tags = commentTagsFor(message);
   expect(tags.slice(0, 3)).toEqual([

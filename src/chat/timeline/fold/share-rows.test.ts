@@ -6,7 +6,7 @@ const rows = () => [
   { id: 'b', tags: [] },
 ];
 
-test('a list that was read again keeps what has not changed', () => {
+test('shareRowsById keeps the identity of unchanged rows', () => {
   const before = rows();
   expect(shareRowsById(before, rows())).toBe(before);
   const [a, b] = rows();

@@ -74,7 +74,7 @@ async function openRelay(): Promise<void> {
   await pool.close();
 }
 
-test('tells the conversation whether the reader follows its newest messages', async () => {
+test('noteFollowing reports whether the reader is at the newest message', async () => {
   const noteFollowing = vi.fn<(isFollowing: boolean) => void>();
   await show({ messages: messagesOf(0, 100), members: { noteFollowing } });
   expect(noteFollowing).toHaveBeenLastCalledWith(true);
@@ -84,7 +84,7 @@ test('tells the conversation whether the reader follows its newest messages', as
   expect(noteFollowing).toHaveBeenLastCalledWith(true);
 });
 
-test('whoever can jump to the first unread message still needs it', async () => {
+test('noteFollowing reports false while “Jump to unread” is offered', async () => {
   const noteFollowing = vi.fn<(isFollowing: boolean) => void>();
   await show({ messages: messagesOf(0, 300), members: { noteFollowing } }, { newDividerId: 'm100' });
   expect(noteFollowing).toHaveBeenLastCalledWith(false);
@@ -94,9 +94,9 @@ test('whoever can jump to the first unread message still needs it', async () => 
 });
 
 test.each([
-  ['stays covered while its relays are asked', true],
-  ['is shown once nothing more is awaited', false],
-])('a conversation in which only the timer was set %s', async (_, syncing) => {
+  ['keeps the page covered while it syncs', true],
+  ['uncovers the page once it has synced', false],
+])('a conversation that contains only a timer notice %s', async (_, syncing) => {
   coverPage();
   const timer: TimelineEntry = { id: 'timer', createdAt: NOON, author: 'ann', draw: () => <p>Timer</p> };
   const { Chat } = createTimeline({ messages: [] }, { entries: [timer], syncing });
@@ -106,14 +106,14 @@ test.each([
   expect(page.getByRole('status').elements()).toHaveLength(syncing ? 1 : 0);
 });
 
-test('opens at the newest of 10,000 messages with 30 of them drawn', async () => {
+test('a timeline of 10,000 messages opens at the newest, and renders 30 rows', async () => {
   await show({ messages: messagesOf(0, 10_000) });
   expect(drawn()).toHaveLength(30);
   expect(drawn().at(-1)).toBe('m9999');
   expect(distanceToBottom()).toBeLessThan(1);
 });
 
-test('scrolling through a long history moves nothing that is being read, and never draws more than a window', async () => {
+test('scrolling through a long history does not shift the text, and renders at most 304 rows', async () => {
   await show({ messages: messagesOf(0, 2000) });
   let most = 0;
   for (const [px, steps] of [
@@ -127,7 +127,7 @@ test('scrolling through a long history moves nothing that is being read, and nev
   expect(drawn().at(-1)).toBe('m1999');
 });
 
-test('older pages arrive above the reader without moving the text', async () => {
+test('older pages load above the reader without moving the text', async () => {
   let oldest = 900;
   const loadOlder = vi.fn<() => Promise<number>>(async () => {
     await frames(3);
@@ -146,7 +146,7 @@ test('older pages arrive above the reader without moving the text', async () => 
   expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
 });
 
-test('history that does not come is asked for again when the reader scrolls, not by itself', async () => {
+test('after an empty page, older messages are requested again only if the reader scrolls', async () => {
   const loadOlder = vi.fn<() => Promise<number>>(async () => {
     update(({ messages, members }) => ({ messages, members: { ...members, isLoadingOlder: true } }));
     await frames(1);
@@ -169,9 +169,9 @@ test('history that does not come is asked for again when the reader scrolls, not
 });
 
 test.each([
-  ['the very top', messagesOf(900, 1000)],
+  ['the top of the list', messagesOf(900, 1000)],
   ['a conversation too short to scroll', [messageOf(999)]],
-])('history above %s that did not come is asked for again once a relay is there', async (_, messages) => {
+])('older messages above %s that failed to load are requested again once a relay connects', async (_, messages) => {
   let isAway = true;
   const loadOlder = vi.fn<() => Promise<number>>(async () => {
     if (isAway) throw new Error('no relay');
@@ -193,9 +193,9 @@ test.each([
 });
 
 test.each([
-  ['once for a relay that is lost again and again', {}, 1],
-  ['never where that can ask the person for approval', { olderMayPrompt: true }, 0],
-])('history that no relay gives is asked for again %s', async (_, members, times) => {
+  ['once if a relay keeps reconnecting', {}, 1],
+  ['never if loading may ask the user for approval', { olderMayPrompt: true }, 0],
+])('older messages that no relay returns are requested again %s', async (_, members, times) => {
   const loadOlder = vi.fn<() => Promise<number>>(async () => 0);
   await show({ messages: messagesOf(900, 1000), members: { ...members, loadOlder, hasMore: true } });
   await scrollBy(-2_000, 10);
@@ -209,7 +209,7 @@ test.each([
   expect(loadOlder).toHaveBeenCalledTimes(length + times);
 });
 
-test('the topmost text stays in place while its author turns out to have written above it', async () => {
+test('the topmost text stays in place when it joins a group of older messages by its author', async () => {
   const byAnn = (from: number, to: number) => messagesOf(from, to).map((message) => ({ ...message, pubkey: 'ann' }));
   let deliver = () => {};
   const loadOlder = async () => {
@@ -243,7 +243,7 @@ test('the topmost text stays in place while its author turns out to have written
   expect(slipPx).toBeLessThan(1);
 });
 
-test('messages that turn out to be copies fold where the reader is, and older ones are drawn above them', async () => {
+test('visible messages fold in place when they are quarantined, and older ones render above', async () => {
   const { update } = await show({ messages: messagesOf(0, 500) });
   await scrollBy(-100, 15);
   const readTopPx = topOf(drawn().find((id) => topOf(id ?? '') > 0) ?? '');
@@ -257,7 +257,7 @@ test('messages that turn out to be copies fold where the reader is, and older on
   expect(Math.abs(foldedTopPx - readTopPx)).toBeLessThan(60);
 });
 
-test('a span of history goes on below in the same way, until the reader returns to the present', async () => {
+test('a range of old messages loads newer pages below it, until the reader jumps to the present', async () => {
   let newest = 1100;
   const loadNewer = vi.fn<() => Promise<number>>(async () => {
     await frames(3);
@@ -280,7 +280,7 @@ test('a span of history goes on below in the same way, until the reader returns 
   expect(distanceToBottom()).toBeLessThan(1);
 });
 
-test('pictures that grow move neither the reader nor the newest message', async () => {
+test('a growing row moves neither the reader nor the newest message', async () => {
   await show({ messages: messagesOf(0, 100) });
   const grow = async (id: string) => {
     resize(id, 300);
@@ -295,10 +295,10 @@ test('pictures that grow move neither the reader nor the newest message', async 
 });
 
 test.each([
-  ['at once', () => area().scrollTop],
+  ['immediately', () => area().scrollTop],
   ['after a frame', () => new Promise((resolve) => setTimeout(resolve))],
   [
-    'for a press on it',
+    'after a click on it',
     () => {
       rowOf('m95').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
       rowOf('m95').click();
@@ -320,8 +320,8 @@ test.each([
 
 test.each([
   ['a reader', 100, () => area().dispatchEvent(new WheelEvent('wheel'))],
-  ['a program', 400, () => {}],
-])('%s can leave the newest message while a card grows', async (_, px, press) => {
+  ['a script', 400, () => {}],
+])('%s can scroll away from the newest message while a card grows', async (_, px, press) => {
   await show({ messages: messagesOf(0, 100) });
   press();
   area().scrollTop -= px;
@@ -330,7 +330,7 @@ test.each([
   expect(distanceToBottom()).toBeGreaterThanOrEqual(px);
 });
 
-test('a message at the upper edge grows out of the view, unless the reader has pressed it', async () => {
+test('a row at the upper edge grows upwards out of view, unless the reader has pressed it', async () => {
   await show({ messages: messagesOf(0, 100) });
   await scrollBy(-100, 10);
   const top = drawn().find((id) => topOf(id ?? '') + rowOf(id ?? '').offsetHeight > 0) ?? '';
@@ -351,7 +351,7 @@ test('a message at the upper edge grows out of the view, unless the reader has p
   expect(await grow()).toEqual([0, 50]);
 });
 
-test('a jump leads to the middle of the view and stays there until the reader moves; another leads back', async () => {
+test('a jump centres its message until the reader scrolls; “Jump to present” leads back', async () => {
   const { handle } = await show({ messages: messagesOf(0, 10_000) });
   expect(handle.current?.scrollToMessage('m99999')).toBe(false);
   expect(handle.current?.scrollToMessage('m5000')).toBe(true);
@@ -374,7 +374,7 @@ test('a jump leads to the middle of the view and stays there until the reader mo
   await expect.element(page.getByRole('button', { name: 'Jump to present' })).not.toBeInTheDocument();
 });
 
-test('the target of a jump is in the middle again when its neighbours take the place of what stood there', async () => {
+test('the target of a jump stays centred when the messages around it load', async () => {
   const { handle, update } = await show({ messages: [messageOf(100), messageOf(500), ...messagesOf(9000, 9100)] });
   handle.current?.scrollToMessage('m500');
   await frames(4);
@@ -383,7 +383,7 @@ test('the target of a jump is in the middle again when its neighbours take the p
   expect(offCentre('m500')).toBeLessThan(1);
 });
 
-test('arrivals are followed at the bottom and leave a reader further up alone', async () => {
+test('new messages scroll a reader at the bottom, but not one further up', async () => {
   const { update } = await show({ messages: messagesOf(0, 200) });
   const arrive = async (number: number) => {
     update(({ messages }) => ({ messages: [...messages, messageOf(number)] }));
@@ -402,7 +402,7 @@ test('arrivals are followed at the bottom and leave a reader further up alone', 
   expect(topOf(id)).toBeCloseTo(before, 0);
 });
 
-test('a burst is drawn once a frame, and only its own rows', async () => {
+test('a burst of 30 messages renders each new row once', async () => {
   const renderMessage = vi.fn<(message: TimelineMessage) => ReactNode>(drawRow);
   const { update } = await show({ messages: messagesOf(0, 100) }, { renderMessage });
   renderMessage.mockClear();
@@ -416,7 +416,7 @@ test('a burst is drawn once a frame, and only its own rows', async () => {
   expect(renderMessage).toHaveBeenCalledTimes(30);
 });
 
-test('the first unread message has a divider that a button leads to once', async () => {
+test('the first unread message has a divider, and “Jump to unread” disappears after one use', async () => {
   await show({ messages: messagesOf(0, 300) }, { newDividerId: 'm100' });
   const button = page.getByRole('button', { name: 'Jump to unread' });
   await button.click();
@@ -429,7 +429,7 @@ test('the first unread message has a divider that a button leads to once', async
   await expect.element(button).not.toBeInTheDocument();
 });
 
-test('the way to the first unread message leads through all the pages that have yet to come', async () => {
+test('“Jump to unread” loads older pages until it reaches the first unread message', async () => {
   const firstUnread = 120;
   let oldest = 900;
   const loadOlder = async () => {
@@ -454,14 +454,14 @@ test('the way to the first unread message leads through all the pages that have 
   await expect.element(button).not.toBeInTheDocument();
 });
 
-test('a new day that begins unread has one line', async () => {
+test('a new day that begins with an unread message has one combined divider', async () => {
   const nextDay = messageOf(2, { created_at: NOON + 86_400 });
   await show({ messages: [...messagesOf(0, 2), nextDay] }, { newDividerId: nextDay.id });
   const lines = [...document.querySelectorAll('section > div > :not(:has([data-event-id]))')];
   expect(lines.map((line) => line.textContent)).toEqual([`${dayLabel(nextDay.created_at)}New`]);
 });
 
-test('a jump opens the fold that hides its message', async () => {
+test('a jump to a folded message opens its fold', async () => {
   const messages = messagesOf(0, 50);
   const quarantinedIds = new Set(['m30', 'm31', 'm32']);
   const { handle } = await show({ messages, members: { quarantinedIds } });
@@ -475,7 +475,7 @@ test('a jump opens the fold that hides its message', async () => {
   expect(drawn()).not.toContain('m31');
 });
 
-test('a jump from the newest message opens a long fold far above, which stays open while the reader goes on', async () => {
+test('a jump opens a long fold far above, which stays open while the reader scrolls', async () => {
   const quarantinedIds = new Set(messagesOf(100, 400).map(({ id }) => id));
   const { handle } = await show({ messages: messagesOf(0, 1000), members: { quarantinedIds } });
   expect(handle.current?.scrollToMessage('m200')).toBe(true);
@@ -516,7 +516,7 @@ test('all rows share one context menu', async () => {
   await expect.element(page.getByRole('menuitem')).toHaveTextContent('Copy m3');
 });
 
-test('a conversation too short to scroll asks for its history until two pages bring nothing', async () => {
+test('a conversation too short to scroll loads older pages until two are empty', async () => {
   let oldest = 100;
   const loadOlder = vi.fn<() => Promise<number>>(async () => {
     if (oldest === 98) return 0;
@@ -532,7 +532,7 @@ test('a conversation too short to scroll asks for its history until two pages br
   expect(drawn()).toEqual(['m98', 'm99', 'm100']);
 });
 
-test('a deleted message far above leaves the reader in place', async () => {
+test('deleting a message far above does not move the text', async () => {
   const { update } = await show({ messages: messagesOf(0, 500) });
   await scrollBy(-400, 10);
   const [id, first, before] = [middleId(), drawn()[0], topOf(middleId())];
@@ -542,7 +542,7 @@ test('a deleted message far above leaves the reader in place', async () => {
   expect(topOf(id)).toBeCloseTo(before, 0);
 });
 
-test('muting whoever wrote where the window begins leaves the reader in place', async () => {
+test('muting the author of the first rendered row does not move the text', async () => {
   const { Chat } = createTimeline({ messages: messagesOf(0, 500) });
   const chatWithout = (muted: readonly string[]) => (
     <MuteListContext value={{ mutedPubkeys: new Set(muted), ready: true, wireReady: true, configReady: true }}>

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { NothingToShow } from './nothing-to-show.tsx';
 
-test('a conversation without a row reads its history on, and asks the reader after ten pages', async () => {
+test('a timeline without rows loads ten older pages, then shows a button to load more', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   onTestFinished(() => void vi.unstubAllGlobals());
   let pages = 0;

@@ -61,7 +61,7 @@ function countDraws() {
   return { draws, counted };
 }
 
-test('a reaction on one message draws that one again', async () => {
+test('a reaction re-renders only its own message', async () => {
   const { counted, draws } = countDraws();
   const [first, second] = [counted('first'), counted('second')];
   const reactions = { react: () => {}, tallies: [{ key: '👏', count: 1, pubkeys: [JONAH], mine: false }] };
@@ -73,7 +73,7 @@ test('a reaction on one message draws that one again', async () => {
   expect([...draws.keys()]).toEqual(['second']);
 });
 
-test('settings draw messages again only when they show them', async () => {
+test('changed settings re-render messages only if they affect them', async () => {
   const { counted, draws } = countDraws();
   const { screen, settings } = await renderMessages(
     <Profiler id="messages" onRender={() => draws.set('any part', (draws.get('any part') ?? 0) + 1)}>
@@ -94,7 +94,7 @@ test('settings draw messages again only when they show them', async () => {
   expect(await drawnAfter({ messageHoverActions: false })).toEqual(['any part', 'first', 'second']);
 });
 
-test('a mouse finds the actions over the message and all of them in its menu', async () => {
+test('hovering a message shows its actions, and its menu contains all of them', async () => {
   const onReply = vi.fn<OnReply>();
   const onDelete = vi.fn<OnDelete>();
   const message: ChatMessageProps = {
@@ -124,7 +124,7 @@ test('a mouse finds the actions over the message and all of them in its menu', a
   expect(getComputedStyle(document.body).pointerEvents).toBe('auto');
 });
 
-test('a message that comes under a mouse at rest has no actions before the mouse moves', async () => {
+test('a message that moves under the pointer shows no actions until the pointer moves', async () => {
   const [first, second] = ['first', 'second'].map((text) => ({ event: messageBy(MIRA, text), canWrite: true }));
   const { update } = await renderMessages(draw(first!));
   await userEvent.hover(rowOf(first!), { position: { x: 200, y: 10 } });
@@ -138,7 +138,7 @@ test('a message that comes under a mouse at rest has no actions before the mouse
   await vi.waitFor(() => expect(actionsOf(second!)).not.toBeNull());
 });
 
-test('of a blocked author nothing is left but the place', async () => {
+test('a message of a blocked account shows only a placeholder', async () => {
   vi.mocked(isUserBlocked).mockImplementation((pubkey) => pubkey === MIRA);
   const message = { event: messageBy(MIRA, 'Buy antennas'), canWrite: true, onReply: () => {}, replyCount: 3 };
   const { screen } = await renderMessages(draw(message));
@@ -148,7 +148,7 @@ test('of a blocked author nothing is left but the place', async () => {
   expect(screen.getByRole('button', { name: 'Reply' }).query()).toBeNull();
 });
 
-test('the keyboard reaches every message and its actions, and a reader hears who, when and what', async () => {
+test('the keyboard reaches messages and actions; the accessible name has author, time and text', async () => {
   const onReply = vi.fn<OnReply>();
   const first = { event: messageBy(MIRA, 'Tonight at 21:40'), canWrite: true, onReply };
   const second = { event: messageBy(MIRA, 'On the roof'), continuation: true, canWrite: true, onReply };
@@ -188,7 +188,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 test.each([
   [
-    'of 60 px to the left replies once',
+    'by 60 px to the left replies once',
     [
       [200, 50],
       [180, 50],
@@ -197,7 +197,7 @@ test.each([
     1,
   ],
   [
-    'of 59 px springs back',
+    'by 59 px to the left does not reply',
     [
       [200, 50],
       [180, 50],
@@ -206,7 +206,7 @@ test.each([
     0,
   ],
   [
-    'that begins upwards belongs to the list',
+    'that begins upwards does not reply',
     [
       [200, 50],
       [195, 40],
@@ -215,7 +215,7 @@ test.each([
     0,
   ],
   [
-    'to the right is none',
+    'to the right does not reply',
     [
       [100, 50],
       [200, 50],
@@ -231,7 +231,7 @@ test.each([
   expect(onReply).toHaveBeenCalledTimes(replies);
 });
 
-test('two quick taps reply where the person wants it so, but not on a link', async () => {
+test('a double tap replies if replyGestures is set to it, but not on a link', async () => {
   useFinger();
   const onReply = vi.fn<OnReply>();
   const message = { event: messageBy(MIRA, 'See https://example.com for more'), canWrite: true, onReply };
@@ -247,7 +247,7 @@ test('two quick taps reply where the person wants it so, but not on a link', asy
   expect(onReply).toHaveBeenCalledOnce();
 });
 
-test('a long press opens the sheet, and the same finger does not close it', async () => {
+test('a long press opens the message actions, and lifting the finger does not close them', async () => {
   useFinger();
   const react = vi.fn<(choice: ReactionIntent) => void>();
   const onToggleActive = vi.fn<(id: string) => void>();

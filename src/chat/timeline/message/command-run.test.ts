@@ -11,6 +11,6 @@ test.each([
   ['/ roll', forBot, undefined],
   [`/${'a'.repeat(33)}`, forBot, undefined],
   ['/usr/bin', [], undefined],
-])('%j with the tags %j runs %j', (content, tags, run) =>
+])('parseCommandRun(%j) with the tags %j returns %j', (content, tags, run) =>
   expect(parseCommandRun(content, tags, new Set(['weather']))).toEqual(run),
 );

@@ -25,12 +25,12 @@ test.each([
   expect([read(content), read(content, true)]).toEqual([alone, besidePicture]);
 });
 
-test('a message of a thousand mentions asks for few profiles', () => {
+test('the preview of a message with 1,000 mentions contains fewer than 10 of them', () => {
   const mentions = previewPieces(`${npubEncode(ADA)} `.repeat(1000), false).filter(({ type }) => type === 'mention');
   expect(mentions.length).toBeLessThan(10);
 });
 
-test('a spoiler that ends far below stays hidden', () => {
+test('a spoiler that the preview cuts off stays hidden', () => {
   expect(read(`It was ||the ${'very '.repeat(2_000)}butler||`)).toBe('It was');
   expect(read(`It was ||the ${'very '.repeat(200)}butler||`)).toBe('It was ▒');
 });

@@ -46,7 +46,7 @@ test.each([
   expect(controls().jumpToMessage).toBe(jumpToMessage);
 });
 
-test('who comes late takes no other message out of the address than its own', async () => {
+test('a late clearMessageFocus removes only its own message from the URL', async () => {
   const { controls, address } = openView('/c/c0/e1/m/first');
   const { clearMessageFocus, jumpToMessage } = controls();
   await act(async () => jumpToMessage('second'));
@@ -56,7 +56,7 @@ test('who comes late takes no other message out of the address than its own', as
   expect(address()).toBe('/c/c0/e1');
 });
 
-test('one message is active at a time, and none in the next chat', () => {
+test('one message at a time is active, and none after a change of chat', () => {
   const { controls, show } = openView('/c/c0/e1');
   const toggle = (id: string) => {
     act(() => controls().toggleActive(id));

@@ -21,7 +21,7 @@ const community = {} as Community;
 const channel = { idHex: 'c1' as ChannelId } as CommunityChannel;
 const reveal = { underlay: null, open: false, onReveal: () => {}, onClose: () => {} };
 
-test('a room keeps its scope until the channel is another or has new keys', () => {
+test('RoomMain keeps its scope until the channel or its keys change', () => {
   const draw = stage();
   const seen: (ChatScope | undefined)[] = [];
   const Listener = () => {
@@ -44,7 +44,7 @@ test('a room keeps its scope until the channel is another or has new keys', () =
   expect(visit(undefined)).toBe(4);
 });
 
-test('a running app shows in its own room, for as long as that is open', () => {
+test('a running app has a slot only while its own room is open', () => {
   const draw = stage();
   const places = new Set<Element>();
   const registerAppStageSlot = (place: Element) => {
@@ -68,5 +68,5 @@ test('a running app shows in its own room, for as long as that is open', () => {
   expect(visit({ kind: 'dm', conversation: 'ana' })).toBe(0);
 });
 
-test('what is missing is named once, in order', () =>
+test('unseenKeys returns each missing key once, in order', () =>
   expect(unseenKeys(['b', 'a', 'b', '', 'c', undefined], new Set('c'), (key) => key)).toEqual(['a', 'b']));

@@ -23,42 +23,42 @@ const withdrawn = application(3, { withdrawn: true });
 
 test.each([
   [
-    'the first of two decisions',
+    'an approval despite a later rejection',
     [application(1), decision(5, { verdict: 'reject' }), decision(4, { verdict: 'approve' })],
     { kind: 'approved' },
   ],
   [
-    'an approval after a refusal',
+    'an approval after a rejection',
     [application(1), decision(4, { verdict: 'reject' }), decision(5, { verdict: 'approve' })],
     { kind: 'approved' },
   ],
   [
-    'a date to wait for',
+    'the date until which a rejected applicant has to wait',
     [withdrawn, decision(2, { verdict: 'reject', retryAfter: 90 })],
     { kind: 'none', blockedUntil: 90 },
   ],
   [
-    'a refusal for good',
+    'a permanent rejection',
     [withdrawn, decision(2, { verdict: 'reject', retryAfter: null })],
     { kind: 'none', blockedUntil: null },
   ],
   [
-    'that they have applied when an approval is from before a ban',
+    'a pending application if the approval is signed with a former key',
     [application(1), earlier(2, { verdict: 'approve' })],
     { kind: 'pending' },
   ],
   [
-    'the last of two approvals, which came with newer keys',
+    'the latest of two approvals, which has newer keys',
     [application(1), decision(2, { verdict: 'approve' }), decision(3, { verdict: 'approve', inviter: 'x' })],
     { kind: 'approved', decision: { content: { verdict: 'approve', inviter: 'x' } } },
   ],
   [
-    'what the staff say, whatever somebody says who has left them',
+    'the decision of the current staff, not of a former member',
     [application(1), earlier(2, { verdict: 'reject', retryAfter: null }), decision(5, { verdict: 'approve' })],
     { kind: 'approved' },
   ],
   [
-    'nothing of a refusal that somebody made up',
+    'no rejection for another application id',
     [
       withdrawn,
       decision(2, { verdict: 'reject', retryAfter: 90 }),
@@ -66,22 +66,26 @@ test.each([
     ],
     { kind: 'none', blockedUntil: 90 },
   ],
-  ['nothing decided', [application(1), decision(2, { verdict: 'spam' })], { kind: 'pending' }],
-])('an applicant sees %s', (_, records, expected) => {
+  [
+    'a pending application after an unknown verdict',
+    [application(1), decision(2, { verdict: 'spam' })],
+    { kind: 'pending' },
+  ],
+])('applicantState returns %s', (_, records, expected) => {
   expect(applicantState(records, me, form, [formerForm])).toMatchObject(expected);
 });
 
-test('a refusal from before a ban brings neither words nor a date', () => {
+test('a rejection signed with a former key has neither a comment nor a retry date', () => {
   const refusal = earlier(2, { verdict: 'reject', retryAfter: null, comment: 'Join us elsewhere' });
   const state = applicantState([application(1), refusal], me, form, [formerForm]);
   expect(state).toHaveProperty('decision.content', { verdict: 'reject' });
 });
 
-test('when somebody may try again', () => {
+test('mayApplyAgain returns true once the retry date has passed', () => {
   expect([undefined, 50, 51, null].map((until) => mayApplyAgain(until, 50))).toEqual([true, true, false, false]);
 });
 
-test('an application can hold anything', () => {
+test('latestApplications drops invalid fields and shortens long answers', () => {
   const odd = { answers: { constructor: 5, a: { option: 2 }, b: { option: 'o', text: 'x'.repeat(2_000) } }, lang: 7 };
   const [read] = latestApplications([application(1, odd), { ...application(9), content: '{"answers":[]}' }]);
   expect(read?.content).toEqual({

@@ -15,7 +15,7 @@ const key = deriveApplyFormKey(root);
 const community = 'c'.repeat(64);
 const text = { en: 'Why?' };
 
-test('all staff derive the same key, and find what it has signed by one address', async () => {
+test('the form’s key is derived from the control root, and forms by other keys are rejected', async () => {
   expect(bytesToHex(key.sk)).toBe(Buffer.from(hkdfSync('sha256', root, '', 'app.ostrel.apply.v1', 32)).toString('hex'));
   const relays = ['wss://a.example', 'wss://b.example'];
   const address = applyFormNaddr(key.pk, relays);
@@ -33,7 +33,7 @@ test('all staff derive the same key, and find what it has signed by one address'
   expect(next.created_at).toBeGreaterThan(event.created_at);
 });
 
-test('what is wrong in a form is left out, and what is no form is refused', () => {
+test('parseApplyForm drops invalid fields, and rejects an invalid community or status', () => {
   const form = defaultApplyForm(community, []);
   expect(parseApplyForm({ community: 'x', status: 'open' })).toBeUndefined();
   expect(parseApplyForm({ community, status: 'ajar' })).toBeUndefined();
@@ -49,13 +49,13 @@ test('what is wrong in a form is left out, and what is no form is refused', () =
 const option = (id: string) => ({ id, text });
 test.each([
   ['bounds', { type: 'long', minLength: 5_000, maxLength: 1.5 }, { type: 'long', required: true, minLength: 1_000 }],
-  ['a choice of nothing', { type: 'choice', options: [{ id: 'NO', text }] }, undefined],
-  ['no text', { type: 'short', text: { en: ' ' } }, undefined],
+  ['choices without a valid option', { type: 'choice', options: [{ id: 'NO', text }] }, undefined],
+  ['an empty text', { type: 'short', text: { en: ' ' } }, undefined],
   [
-    'more options than fit',
+    'more than 12 options',
     { type: 'choice', required: false, options: Array.from({ length: 13 }, (_, at) => option(`o${at}`)) },
     { type: 'choice', required: false, options: Array.from({ length: 12 }, (_, at) => option(`o${at}`)) },
   ],
-])('a question with %s', (_, question, expected) => {
+])('parseApplyQuestion reads a question with %s', (_, question, expected) => {
   expect(parseApplyQuestion({ id: 'q', text, ...question })).toEqual(expected && { id: 'q', text, ...expected });
 });

@@ -8,5 +8,5 @@ await vi.hoisted(async () => {
   Object.assign(globalThis, { ENV: { OSTREL_APPLY, RELAYS: 'wss://present.example' } });
 });
 
-test('the form is also looked for on the site’s relays, to which the community may have moved', () =>
+test('configuredApplyForm adds the site’s relays to those of the configured address', () =>
   expect(configuredApplyForm()?.relays).toEqual(['wss://former.example', 'wss://present.example']));

@@ -44,7 +44,7 @@ const rewrite = async (changes: Partial<ApplyForm>, aheadSecs = 60) =>
     await buildApplyFormEvent({ ...form, ...changes }, formerKey, undefined, nowSeconds() + aheadSecs),
   );
 
-test('whoever was sent away leads no applicant elsewhere, not even behind hundreds of false signs', async () => {
+test('a former staff member cannot redirect applicants, even with hundreds of forged events', async () => {
   await device.changeRoot();
   await moveApplyForm(device.pool, device.community, device.user);
   await rewrite({ movedTo: newMember().pubkey, relays: ['wss://elsewhere.example'] });
@@ -65,7 +65,7 @@ test('whoever was sent away leads no applicant elsewhere, not even behind hundre
   expect(await found()).toMatchObject({ pubkey: present(), formerPubkeys: [formerKey.pk], descriptor: form });
 });
 
-test('without the owner people apply at the old address, which staff put right, until the owner is there', async () => {
+test('until the owner moves the form, it stays at its old address and staff restore it there', async () => {
   const mod = userOf(newMember());
   for (const _ of [1, 2]) {
     await device.changeRoot();
@@ -86,7 +86,7 @@ test('without the owner people apply at the old address, which staff put right, 
   expect((await found())?.descriptor.status).toBe('paused');
 });
 
-test('the time for finding the form begins when a relay that limits requests lets it be asked', async () => {
+test('the time-out of fetchApplyForm starts after a relay’s rate limit has passed', async () => {
   const read = (timeoutMs: number) => fetchApplyForm(device.pool, formerKey.pk, device.urls, undefined, timeoutMs);
   for (const relay of device.relays) relay.script({ closeRequests: 'rate-limited: slow down' });
   await expect(read(500)).rejects.toThrow('no relay has answered');
@@ -94,7 +94,7 @@ test('the time for finding the form begins when a relay that limits requests let
   expect(await read(1_000)).toMatchObject({ descriptor: form });
 });
 
-test('an owner’s device that has not heard of the new keys moves nobody back', async () => {
+test('an owner’s device without the latest keys does not move the form back', async () => {
   await device.changeRoot();
   const before = device.community;
   await device.changeRoot();
@@ -106,7 +106,7 @@ test('an owner’s device that has not heard of the new keys moves nobody back',
   expect((await found())?.pubkey).toBe(present());
 });
 
-test('an application follows the form, so nobody who was sent away can make it disappear', async () => {
+test('an application is sent again to the current form after a former staff member deleted it', async () => {
   const ana = userOf(newMember());
   const record = {
     d: applicationRecordId('a'.repeat(16)),

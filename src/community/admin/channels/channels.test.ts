@@ -52,7 +52,7 @@ const idOf = async (name: string): Promise<ChannelId> => (await channels()).find
 const create = async (name: string, more = {}) =>
   (await createChannel(device.access(), { name, ...more })).channelIdHex;
 
-test('a channel is made, renamed, described, shown as a forum and deleted', async () => {
+test('a channel can be created, renamed, described, shown as a forum and deleted', async () => {
   const channelIdHex = await create(' harbour-news ', { view: 'voice' });
   expect((await channels()).find(({ idHex }) => idHex === channelIdHex)).toMatchObject({
     name: 'harbour-news',
@@ -74,7 +74,7 @@ test('a channel is made, renamed, described, shown as a forum and deleted', asyn
   expect(await names()).not.toContain('news');
 });
 
-test('a private channel keeps its settings from everybody without its key, also when it is changed and deleted', async () => {
+test('the metadata of a private channel is readable only with its key, also after a change', async () => {
   const { channelIdHex, minted } = await createChannel(device.access(), { name: 'council', isPrivate: true });
   expect(device.community.privateChannels.map(({ key }) => bytesToHex(key))).toContain(bytesToHex(minted!.key));
   await renameChannel(device.access(), { channelIdHex, name: 'elders' });
@@ -88,7 +88,7 @@ test('a private channel keeps its settings from everybody without its key, also 
   expect((await device.state()).channels.get(channelIdHex)).toMatchObject({ name: '', deleted: true });
 });
 
-test('a channel becomes private under a key that it never had, and public again', async () => {
+test('a channel that becomes private always gets a new key, and can become public again', async () => {
   const channelIdHex = await create('terrace');
   const first = await privatiseChannel(device.access(), { channelIdHex });
   expect(first.minted.epoch).toBe(1n);
@@ -109,7 +109,7 @@ test('a channel becomes private under a key that it never had, and public again'
   expect((await privatiseChannel(forgetful, { channelIdHex })).minted.epoch).toBe(2n);
 });
 
-test('no channel becomes private while no relay tells which keys it had', async () => {
+test('privatiseChannel rejects if no relay returns the channel’s earlier keys', async () => {
   const channelIdHex = await create('terrace');
   for (const relay of device.relays) relay.script({ closeRequests: 'error: busy' });
   await expect(privatiseChannel(device.access(), { channelIdHex })).rejects.toThrow("wasn't changed");
@@ -117,7 +117,7 @@ test('no channel becomes private while no relay tells which keys it had', async 
   expect((await device.state()).channels.get(channelIdHex)?.isPrivate).toBe(false);
 });
 
-test('a private channel that no relay takes leaves nothing behind', async () => {
+test('a private channel that all relays refuse is not created', async () => {
   const access = device.access();
   const before = await names();
   for (const relay of device.relays) relay.script({ refuseEvents: ({ kind }) => (isList(kind) ? undefined : 'full') });
@@ -126,7 +126,7 @@ test('a private channel that no relay takes leaves nothing behind', async () => 
   expect(await names()).toEqual(before);
 });
 
-test('whoever is banned gets no key, whatever roles they hold', async () => {
+test('a banned member is not a reader of a private channel, despite their roles', async () => {
   const channelIdHex = await create('terrace');
   const owner = device.user.pubkey;
   for (const { pubkey } of [moderator, member]) await setStaffTier(device.access(), { member: pubkey, tier: 'admin' });
@@ -141,7 +141,7 @@ test('whoever is banned gets no key, whatever roles they hold', async () => {
   expect(await readers()).toEqual([owner, moderator.pubkey]);
 });
 
-test('only those who manage channels change them, also when somebody writes to the relays by hand', async () => {
+test('only members with the permission can change channels, even by events written by hand', async () => {
   const channelIdHex = await create('news');
   await setStaffTier(device.access(), { member: moderator.pubkey, tier: 'admin' });
   const asMember = device.access(userOf(member));
@@ -170,7 +170,7 @@ test('only those who manage channels change them, also when somebody writes to t
   expect(await names()).toContain('tides');
 });
 
-test('channels are filed and take over what the category allows', async () => {
+test('channels in a category inherit its permissions', async () => {
   const [news, tides] = [await create('news'), await create('tides')];
   const access = device.access();
   await nameCategory(access, { channelIds: [news, tides], name: 'Sea' });
@@ -188,7 +188,7 @@ test('channels are filed and take over what the category allows', async () => {
   expect((await device.state()).roster.syncs?.get(inside)).toBe(sea.idHex);
 });
 
-test('a category where only staff write has no channel that is open to all, also while relays fail', async () => {
+test('a new channel in a read-only category is never open to all, even if relays fail', async () => {
   const access = device.access();
   const category = await createCategory(access, { name: 'Announcements' });
   const everyone = { kind: 'everyone' } as const;
@@ -249,7 +249,7 @@ test.each<[string, (id: ChannelId, category: string) => Promise<void>]>([
   expect([await notedMoves(access), await mayWrite()]).toEqual([[], true]);
 });
 
-test('channels are moved within their category, and into another one', async () => {
+test('channels can be moved within their category and into another one', async () => {
   for (const name of ['a', 'b', 'c']) await create(name);
   const access = device.access();
   const order = async () => (await names()).filter((name) => name.length === 1).join('');
@@ -273,7 +273,7 @@ test('channels are moved within their category, and into another one', async () 
   ]);
 });
 
-test('without ranked roles a private channel has a role of its own, and channels carry their places themselves', async () => {
+test('without ranked roles, a private channel has its own role, and channels store positions', async () => {
   await device.foundWithoutRanks();
   const [a, b, c] = [
     await create('a'),
@@ -298,7 +298,7 @@ test('without ranked roles a private channel has a role of its own, and channels
   ]);
 });
 
-test('repositories stay in the list when they are detached', async () => {
+test('a detached repository stays in the list as detached', async () => {
   const channelIdHex = await create('code');
   const address = `30617:${member.pubkey}:harbour`;
   const repository = { channelIdHex, address, relayHints: ['wss://git.example'] };
@@ -311,7 +311,7 @@ test('repositories stay in the list when they are detached', async () => {
   expect(custom).toMatchObject({ 'sarvik.git': { repositories: [{ address, detachedAt: expect.any(Number) }] } });
 });
 
-test('a topic never stands below itself', async () => {
+test('a topic cannot become a subtopic of itself', async () => {
   const [sea, tides] = [await create('sea'), await create('tides')];
   const access = device.access();
   await updateTopic(access, {

@@ -17,10 +17,10 @@ const move = (name: string, position: number, categoryId?: string) => ({
 
 test.each([
   ['to the front of its category', [move('sc', 0, 's')], ['sc']],
-  ['to the front of another one', [move('a', 0, 's')], ['a into s']],
-  ['out of its category, behind the last', [move('sb', 9)], ['sb into none']],
-  ['where it stands', [], []],
-])('a channel that moves %s is the only one that is written', (_, moves, written) => {
+  ['to the front of another category', [move('a', 0, 's')], ['a into s']],
+  ['out of its category to the end', [move('sb', 9)], ['sb into none']],
+  ['to its current position', [], []],
+])('planChannelOrder writes only the channel that moves %s', (_, moves, written) => {
   const placements = planChannelOrder(channelsNamed('a', 'sb', 'sc'), moves);
   const texts = placements.map(({ categoryId = 'none', hasNewCategory, idHex }) =>
     hasNewCategory ? `${idHex} into ${categoryId}` : idHex,
@@ -28,7 +28,7 @@ test.each([
   expect(texts).toEqual(written);
 });
 
-test('a channel whose place is missing gets one when others move around it', () => {
+test('a channel without a position gets one when another channel moves before it', () => {
   const [first, second, third] = channelsNamed('a', 'b', 'c') as [
     PositionedChannel,
     PositionedChannel,
@@ -39,10 +39,10 @@ test('a channel whose place is missing gets one when others move around it', () 
 });
 
 test.each([
-  ['before a hidden one’s leader', 0, 0],
-  ['behind the leader, whom the hidden one follows', 1, 2],
+  ['before a visible channel that a hidden one follows', 0, 0],
+  ['after that channel and the hidden one', 1, 2],
   ['at the end', 2, 3],
-])('places are counted with the channels that the person can’t see: %s', (_, position, expected) => {
+])('countWithinCategories counts hidden channels too: %s', (_, position, expected) => {
   const channels = channelsNamed('a', 'hidden', 'c', 'd').map(({ idHex, positionKey }) => ({ idHex, positionKey }));
   const visible = channels.filter(({ idHex }) => idHex !== 'hidden');
   expect(countWithinCategories(channels, visible, [move('d', position)])).toMatchObject([{ position: expected }]);

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import { openKeyCommunity } from '#src/community/sync/rekey/key-community.fixture.ts';
 
-test('the owner reads in a channel that a moderator has made private', async () => {
+test('the owner can read a channel that a moderator has made private', async () => {
   const { close, deviceOf, general } = await openKeyCommunity();
   const [owner, mod] = [await deviceOf('owner'), await deviceOf('mod')];
   // Imported late, because the module uses the device created last.

@@ -11,7 +11,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.close());
 
-test('a new community has ranked roles, a channel for all, one for its owner, and the owner as a member', async () => {
+test('a new community has ranked roles, a public and a private channel, and its owner as member', async () => {
   await device.found('  Harbour ');
   const state = await device.state();
   expect(state).toMatchObject({ rankedRoster: true, metadata: { name: 'Harbour', message_expiration: 2_592_000 } });
@@ -25,10 +25,10 @@ test('a new community has ranked roles, a channel for all, one for its owner, an
 });
 
 test.each<[string, Partial<NewCommunityInput>, object]>([
-  ['messages that stay', { messageExpirationSecs: 0.5 }, {}],
-  ['a lifetime in whole seconds', { messageExpirationSecs: 60.9 }, { message_expiration: 60 }],
+  ['messages that never expire', { messageExpirationSecs: 0.5 }, {}],
+  ['a message lifetime rounded to seconds', { messageExpirationSecs: 60.9 }, { message_expiration: 60 }],
   [
-    'brokers that anybody may ask, and no empty description',
+    'only valid HTTPS brokers and no empty description',
     {
       avBrokers: ['http://a.example', 'https://me:pw@b.example', 'https://C.example:443/x'],
       description: ' ',
@@ -43,10 +43,10 @@ test.each<[string, Partial<NewCommunityInput>, object]>([
 });
 
 test.each([
-  ['nobody is signed in', { user: undefined }, 'Harbour', 'Sign in'],
+  ['the user is signed out', { user: undefined }, 'Harbour', 'Sign in'],
   ['it has no name', {}, '  ', 'Name your community'],
   ['its name is too long', {}, 'ä'.repeat(33), 'at most 64 bytes'],
-])('no community is founded when %s', async (_, change, name, message) => {
+])('createCommunity rejects if %s', async (_, change, name, message) => {
   const { changeList, pool, user } = device;
   await expect(createCommunity({ changeList, pool, user, ...change }, { name, relays: device.urls })).rejects.toThrow(
     message,

@@ -19,9 +19,11 @@ test.each([
   [' \n', undefined],
   ['\u200b \u2060', undefined],
   ['\u202egpj.exe', 'gpj.exe'],
-])('the title %j is %j', (subject, title) => expect(forumTitle(message('a', 1, subject))).toBe(title));
+])('forumTitle of a post with the subject %j is %j', (subject, title) =>
+  expect(forumTitle(message('a', 1, subject))).toBe(title),
+);
 
-test('a post gets no title that readers would cut, and none without', () => {
+test('forumTitleTags rejects an empty title and one over 256 bytes', () => {
   expect(forumTitleTags(' The  cable ')).toEqual([['subject', 'The cable']]);
   expect(forumTitleBytes(' € € ')).toBe(7);
   expect(() => forumTitleTags(' \n')).toThrow('A post needs a title.');
@@ -29,7 +31,7 @@ test('a post gets no title that readers would cut, and none without', () => {
   expect(() => forumTitleTags('€'.repeat(86))).toThrow('Titles are limited to 256 bytes.');
 });
 
-test('posts stand in order, pinned ones first, with who answered last', () => {
+test('buildForumThreads sorts pinned posts first, and reports the latest activity', () => {
   const posts = [message('a', 10, 'Old'), message('b', 20, 'New'), message('c', 5, 'Pinned'), message('d', 30)];
   const replies = new Map([
     ['a', [message('r1', 40, '', 'ben'), message('r2', 50, '', 'cem'), message('r3', 50, '', 'ben')]],

@@ -42,7 +42,7 @@ afterEach(async () => {
 const joinOf = ({ pubkey, sk }: typeof member, community: Community, ms: number) =>
   wrapGuestbookRumor(buildJoinRumor(pubkey, ms), currentGuestbookStreamKey(community), new SecretKeySigner(sk));
 
-test('a moderator sees at once what a time-out, a nickname and a kick have done', async () => {
+test('the moderator’s device immediately shows a time-out, a nickname and a kick', async () => {
   const town = new InvitedCommunity([relay.url], me);
   // A join with a future date doesn't protect a member from being kicked.
   relay.add(await town.newChannel('general'), await joinOf(member, town.community, Date.now() + 59 * 60_000));
@@ -77,7 +77,7 @@ test('a moderator sees at once what a time-out, a nickname and a kick have done'
   await vi.waitFor(() => expect(members.size).toBe(0));
 });
 
-test('a join that a new root has left behind is written again, as old as the root', async () => {
+test('a member’s join is written again with the date of the new root if its snapshot lacks it', async () => {
   const town = new InvitedCommunity([relay.url]);
   const root = randomKey32();
   const { controlPk: _, controlRoot: __, ...rest } = town.community;

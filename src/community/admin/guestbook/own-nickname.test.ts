@@ -11,7 +11,7 @@ import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-r
 import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { findNicknameToCarry } from './own-nickname.ts';
 
-test('a nickname from before the keys changed moves along from a device that never saw it', async () => {
+test('findNicknameToCarry finds a nickname under earlier keys that the device has never loaded', async () => {
   const [owner, ann] = [newMember(), newMember()];
   const { close, community: before, pool, relays } = await openOwnerDevice(owner.pubkey);
   onTestFinished(close);

@@ -47,15 +47,15 @@ const publish = (to = community) => publishGuestbookJoin(pool, to, signer, viewe
 const pending = () => getPendingGuestbookJoin(viewer, community.idHex);
 
 test.each<[string, RelayScript]>([
-  ['takes it', {}],
-  ['has it already', { refuseEvents: 'duplicate: seen' }],
-])('a join is done when a relay %s', async (_, script) => {
+  ['accepts it', {}],
+  ['rejects it as a duplicate', { refuseEvents: 'duplicate: seen' }],
+])('a join is complete if a relay %s', async (_, script) => {
   relay.script(script);
   expect(await publish()).toBe(true);
   expect(pending()).toBeUndefined();
 });
 
-test('a join that fails waits longer each time, and is never given up', async () => {
+test('a failed join is retried with growing delays up to an hour, without a limit', async () => {
   relay.script({ refuseEvents: 'blocked: no' });
   const waits: number[] = [];
   for (let failure = 1; failure <= 7; failure++) {
@@ -73,7 +73,7 @@ test('a join that fails waits longer each time, and is never given up', async ()
   expect(pending()).toEqual({ viewer, communityIdHex: community.idHex, ms: 2_000_000, failures: 0, nextAttemptAt: 0 });
 });
 
-test('a join that waits while the community gets a new root goes into the new guestbook, with its old date', async () => {
+test('a pending join is published under the community’s new root with its original date', async () => {
   relay.script({ refuseEvents: 'blocked: no' });
   await publish();
   relay.script();
@@ -84,7 +84,7 @@ test('a join that waits while the community gets a new root goes into the new gu
   expect(openStreamRumor(wrap!, currentGuestbookStreamKey(refounded))).toMatchObject({ author: viewer, ms: 1_234_567 });
 });
 
-test('who leaves while the signer is asked does not join after all', async () => {
+test('a join is not published if the user leaves while the signer is busy', async () => {
   const slow = vi.spyOn(signer, 'signEvent').mockImplementation(async (template) => {
     expect(isGuestbookJoinInFlight(viewer, community.idHex)).toBe(true);
     expect(await publish()).toBe(false); // Only one attempt at a time.

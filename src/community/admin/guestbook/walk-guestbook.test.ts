@@ -49,7 +49,7 @@ async function outcomeOf(task: Promise<boolean>): Promise<boolean> {
   return outcome;
 }
 
-test('whoever needs all members waits for as long as the relay sends them, and sees how many there are', async () => {
+test('walkGuestbook reads all pages of one slow relay, and reports the number of members', async () => {
   const counts = new Set<number>();
   const onProgress = (count: number) => void counts.add(count);
   expect(await outcomeOf(walkGuestbook(device.pool, device.community, { onProgress }))).toBe(true);
@@ -60,7 +60,7 @@ test('whoever needs all members waits for as long as the relay sends them, and s
   expect(requests.toSorted((a, b) => a - b)).toEqual([2, 5]);
 });
 
-test('somebody can go on with those who are known by then, and hears of a relay that sends no more', async () => {
+test('walkGuestbook stops early on the “enough” signal, and returns false for a silent relay', async () => {
   const enough = new AbortController();
   const onProgress = (count: number) => count > 0 && enough.abort();
   const wait = { enough: enough.signal, onProgress };
@@ -69,7 +69,7 @@ test('somebody can go on with those who are known by then, and hears of a relay 
   expect(await outcomeOf(walkGuestbook(device.pool, device.community))).toBe(false);
 });
 
-test('members whom a lost part of the present list has named are found in the one before', async () => {
+test('members missing from an incomplete snapshot are found in the previous root’s guestbook', async () => {
   const [owner, ann] = [newMember(), newMember()];
   const root = { epoch: 1n, key: randomKey32(), refounder: owner.pubkey };
   const community = withNewRoot(device.community, root, Math.floor(Date.now() / 1_000));
@@ -83,7 +83,7 @@ test('members whom a lost part of the present list has named are found in the on
   expect((await loadGuestbookMembers(community, state)).size).toBe(1 + MEMBERS);
 });
 
-test('whoever goes on before the end loses nobody on the list of the present root, though others have filled it since', async () => {
+test('stopping early keeps the members in the current root’s snapshot, despite many later joins', async () => {
   const [owner, ann] = [newMember(), newMember()];
   const nowMs = Date.now();
   const foundedMs = nowMs - 86_400_000;

@@ -20,7 +20,7 @@ function CommunityScreen({ communityId }: { readonly communityId: string }): nul
   return null;
 }
 
-test('whoever opens a community brings their old links up to date', async () => {
+test('opening a community updates the user’s outdated invite links', async () => {
   const device = await openSignedInDevice({ owner });
   const url = await createInviteLink(device.access());
   const { id, idHex, relays } = device.community;
@@ -35,7 +35,7 @@ test('whoever opens a community brings their old links up to date', async () => 
   close();
 });
 
-test('a revoked link that the community still counts is removed when its creator opens the community', async () => {
+test('opening a community removes the user’s revoked links that it still lists', async () => {
   const device = await openSignedInDevice({ owner });
   const url = await createInviteLink(device.access());
   const countLinks = async () => (await device.state()).liveInviteLinks.size;

@@ -64,7 +64,7 @@ const open = (url: string): Promise<InviteBundle> => openInvite(device.pool, par
 const registered = async () => [...(await device.state()).liveInviteLinks];
 const signerOf = (url: string) => parseInviteLink(url)!.linkSigner;
 
-test('a link opens the community without its private channels until it is revoked', async () => {
+test('an invite link opens the community without its private channels until it is revoked', async () => {
   const access = device.access();
   const url = await createInviteLink(access, { label: 'Quay' });
   expect(await open(url)).toMatchObject({
@@ -84,7 +84,7 @@ test('a link opens the community without its private channels until it is revoke
   await expect(revokeInviteLink(access, { url })).rejects.toThrow("can't revoke that link");
 });
 
-test('an expired link opens for nobody, and the community does not count it any more', async () => {
+test('an expired link cannot be opened, and is removed from the community’s list', async () => {
   const url = await createInviteLink(device.access(), { expiresAtMs: nowMs() + 60_000 });
   expect(await open(url)).toBeDefined();
   await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
@@ -95,7 +95,7 @@ test('an expired link opens for nobody, and the community does not count it any 
   expect(await registered()).toEqual([]);
 });
 
-test('a revoked link is not counted either when the account’s own relays are away', async () => {
+test('a revoked link leaves the community’s list even if the account’s list cannot be saved', async () => {
   const url = await createInviteLink(device.access());
   await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
   for (const relay of device.relays) {
@@ -107,7 +107,7 @@ test('a revoked link is not counted either when the account’s own relays are a
 
 test.each<[string, (url: string) => Promise<void>]>([
   [
-    'the relays refused the community’s entry',
+    'the relays refuse the change of the community’s list',
     async (url) => {
       const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: busy' : undefined);
       for (const relay of device.relays) relay.script({ refuseEvents });
@@ -116,7 +116,7 @@ test.each<[string, (url: string) => Promise<void>]>([
     },
   ],
   [
-    'the page was closed before either list was updated',
+    'the page closes before either list is updated',
     async (url) => {
       const { entries } = await readCreatorInviteList(device.access());
       const secret = hexToBytes(entries.find((entry) => entry.url === url)!.signer_sk);
@@ -142,7 +142,7 @@ test.each<[string, (url: string) => Promise<void>]>([
   expect([entries, tombstones]).toMatchObject([[], [{ community_id: idHex }]]);
 });
 
-test('the secret of a link is on the device before the link works, and goes when no relay takes it', async () => {
+test('a link’s secret is stored before the link is published, and removed if no relay accepts it', async () => {
   const access = device.access();
   for (const relay of device.relays) {
     relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_BUNDLE_KIND ? 'error: full' : undefined) });
@@ -157,7 +157,7 @@ test('the secret of a link is on the device before the link works, and goes when
   expect((await readInviteCopy(device.user.pubkey)).list.entries).toMatchObject([{ url }]);
 });
 
-test('links follow the community, but none from before a cut or that another device has revoked', async () => {
+test('refreshInviteLinks renews links, except revoked ones and those from before a severed epoch', async () => {
   const access = device.access();
   const [kept, revoked] = [await createInviteLink(access), await createInviteLink(access)];
   const next = { ...device.community, root: new Uint8Array(32).fill(9), rootEpoch: 1n };
@@ -182,7 +182,7 @@ test('links follow the community, but none from before a cut or that another dev
   expect(await rootOf(kept)).toBe(1);
 });
 
-test('the community still counts the links that another device of the account has made', async () => {
+test('a new link does not remove the account’s links that were created on another device', async () => {
   const access = device.access();
   const ofPhone = await createInviteLink(access);
   await vi.waitFor(async () => expect(await readInviteCopy(device.user.pubkey)).not.toHaveProperty('needsPublish'));
@@ -196,7 +196,7 @@ test('the community still counts the links that another device of the account ha
   expect(await registered()).toEqual([signerOf(ofPhone), ofLaptop]);
 });
 
-test('links that only another device lists stay counted when one is created or revoked, unless they are old', async () => {
+test('creating or revoking a link keeps another device’s links in the list, unless they are old', async () => {
   const access = device.access();
   const { id, owner } = device.community;
   const [ofPhone, old] = await Promise.all(
@@ -216,7 +216,7 @@ test('links that only another device lists stay counted when one is created or r
   expect(await registered()).toEqual([ofPhone]);
 });
 
-test('a link leads to the new keys, unless it was revoked, and goes when somebody is cut off', async () => {
+test('a change of keys renews links except revoked ones, and revokes them if it excludes a member', async () => {
   const access = device.access();
   const [kept, revoked] = [await createInviteLink(access), await createInviteLink(access)];
   await vi.waitFor(async () => expect(await registered()).toHaveLength(2));
@@ -248,7 +248,7 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
   expect(await registered()).toEqual([]);
 });
 
-test('all own links can go at once, also lost ones; those that no relay takes are left for another try', async () => {
+test('revokeOwnInviteLinks revokes all links, and can be retried for those that relays refuse', async () => {
   const access = device.access();
   const [first, second] = [await createInviteLink(access), await createInviteLink(access)];
   const lost = await createInviteLink(access);
@@ -279,7 +279,7 @@ const publishedList = async (): Promise<CreatorInviteList> => {
   return JSON.parse(await device.user.signer.nip44!.decrypt(device.user.pubkey, event!.content)) as CreatorInviteList;
 };
 
-test('a full list is reported before a link is created, and gets room when nobody updates its revoked links', async () => {
+test('createInviteLink rejects if the list is full of revoked links, until the root changes', async () => {
   const revoked = (_: unknown, index: number) =>
     inviteTombstoneOf({ ...entryOf(String(index).padStart(32, '0')), community_id: device.community.idHex });
   await updateCreatorInviteList(device.access(), { tombstones: Array.from({ length: 330 }, revoked) });
@@ -292,7 +292,7 @@ test('a full list is reported before a link is created, and gets room when nobod
   await vi.waitFor(async () => expect(await publishedList()).toMatchObject({ entries: [{ url }], tombstones: [] }));
 });
 
-test('the list of links brings together what the account’s devices have made', async () => {
+test('updateCreatorInviteList merges the lists of the account’s devices', async () => {
   const { signer } = device.user;
   const content = await signer.nip44!.encrypt(
     device.user.pubkey,
@@ -306,7 +306,7 @@ test('the list of links brings together what the account’s devices have made',
   expect(device.relays[0].events.find(({ kind }) => kind === INVITE_LIST_KIND)?.created_at).toBe(ahead + 1);
 });
 
-test('the account’s lists change as soon as a relay that limits requests answers', async () => {
+test('the account’s lists are changed once a relay’s rate limit has passed', async () => {
   for (const relay of device.relays) relay.script({ closeRequests: 'rate-limited: slow down' });
   const changes = Promise.all([device.changeRoot(), updateCreatorInviteList(device.access(), {})]);
   setTimeout(() => device.relays.forEach((relay) => relay.script()), 1_000);
@@ -316,7 +316,7 @@ test('the account’s lists change as soon as a relay that limits requests answe
 
 test.each<[string, () => Promise<void>, string]>([
   [
-    'can’t be decrypted',
+    'cannot be decrypted',
     async () => {
       const event = { kind: INVITE_LIST_KIND, content: 'x', tags: [], created_at: nowSeconds() };
       device.relays[0].add(await device.user.signer.signEvent(event));
@@ -324,11 +324,11 @@ test.each<[string, () => Promise<void>, string]>([
     "Couldn't read",
   ],
   [
-    'no relay can show',
+    'no relay returns',
     async () => device.relays.forEach((relay) => relay.script({ closeRequests: 'error: busy' })),
     "Your relays didn't",
   ],
-])('a list that %s is not replaced, and what was to be added goes out later', async (_, breakList, message) => {
+])('a list that %s is not replaced, and new entries are published later', async (_, breakList, message) => {
   await breakList();
   const access = device.access();
   const countBefore = device.relays[0].events.filter(({ kind }) => kind === INVITE_LIST_KIND).length;
@@ -342,7 +342,7 @@ test.each<[string, () => Promise<void>, string]>([
   expect(await publishedList()).toMatchObject({ entries: [{ token: 'a' }] });
 });
 
-test('nobody who is banned is invited by name, since they would get the new keys', async () => {
+test('sendDirectInvite rejects for a banned recipient', async () => {
   const { community, pool, user } = device;
   const { pubkey } = newMember();
   const fields = nextEditionFields(await device.state(), community.id, user.pubkey, banListEntityId(community.id));
@@ -350,7 +350,7 @@ test('nobody who is banned is invited by name, since they would get the new keys
   await expect(sendDirectInvite(device.access(), { recipientPubkey: pubkey })).rejects.toThrow('banned here');
 });
 
-test('a direct invite brings the keys of the private channels that its recipient may read', async () => {
+test('a direct invite contains the keys of the private channels that its recipient can read', async () => {
   const [friend, stranger] = [newMember(), newMember()];
   const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
   const target = { kind: 'member', id: friend.pubkey } as const;
@@ -370,7 +370,7 @@ test('a direct invite brings the keys of the private channels that its recipient
   }
 });
 
-test('links are looked after by whoever may invite, and go with the right to do so', async () => {
+test('inviteDuty is to refresh links with the permission to invite, and to revoke them without', async () => {
   const [moderator, stranger] = [newMember(), newMember()];
   await setStaffTier(device.access(), { member: moderator.pubkey, tier: 'admin' });
   const duties = async () => {

@@ -6,7 +6,7 @@ import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import { readInviteEntries } from '../join/pre-join-checks.ts';
 import { vouchInTurn } from './root-voucher.tsx';
 
-test('staff sign once for keys that an older program has made, and only who may change them counts', async () => {
+test('vouchInTurn signs an unsigned root once, and only an authorised signature counts', async () => {
   const device = await AdminDevice.open();
   onTestFinished(() => device.close());
   await device.foundWithoutRanks();

@@ -14,7 +14,7 @@ vi.mock(import('#src/core/config/build-config.ts'), async (original) => ({
   isConfiguredCommunity: (id) => id === site.communityId,
 }));
 
-test('an invite to the site’s community also reaches people whose own relays are gone', async () => {
+test('an invite to the site’s community also goes to the site’s relays', async () => {
   const device = await AdminDevice.open();
   onTestFinished(() => device.close());
   await device.found();

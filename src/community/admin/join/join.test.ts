@@ -98,7 +98,7 @@ const guestbook = () => {
 };
 const invite = (index: 0 | 1 = 0) => town.invite([relays[index].url]);
 
-test('whoever follows a link stands in the guestbook, and has the community on every device', async () => {
+test('joinFromInvite adds the community to the account’s list, and publishes a join', async () => {
   const result = await joinFromInvite(access, { invite: invite(), expectedCommunityId: town.community.idHex });
   expect(result).toEqual({ communityId: town.community.idHex, name: 'Harbour' });
   const [entry] = liveCommunityEntries(list!);
@@ -109,7 +109,7 @@ test('whoever follows a link stands in the guestbook, and has the community on e
   expect(guestbook()[0]?.tags).toContainEqual(['invite', town.owner.pubkey, 'Quay']);
 });
 
-test('whoever has left on a device with a faster clock can come back', async () => {
+test('a user can join again after leaving on a device with a faster clock', async () => {
   await joinFromInvite(access, { invite: invite() });
   const { idHex: communityId } = town.community;
   await access.changeList({ type: 'remove', communityId, removedAt: nowMs() + 3_600_000 });
@@ -123,7 +123,7 @@ const FORGED = 'e1'.repeat(32);
 test.each([
   ['a later root', { root_epoch: 7, community_root: FORGED }],
   ['a newer key of a private channel', { channels: [{ id: 'ab'.repeat(32), key: FORGED, epoch: 9, name: '' }] }],
-])('no link gives a member %s: anybody could have made it up', async (_, change) => {
+])('an invite link does not give a member %s', async (_, change) => {
   const { community } = town;
   const room = { id: parseHex32('ab'.repeat(32)), key: randomKey32(), epoch: 1n, name: 'staff', priors: [] };
   const current = joinMaterialFromCommunity({ ...community, privateChannels: [room] }, { relays: community.relays });
@@ -154,7 +154,7 @@ async function copyTown(epoch = 0): Promise<Community> {
   return copy;
 }
 
-test('a link into a copy of the community is followed only by somebody who trusts its maker', async () => {
+test('a link to a copy of the community is rejected unless the user trusts the link', async () => {
   at(5_000);
   await copyTown();
   vi.useRealTimers();
@@ -164,7 +164,7 @@ test('a link into a copy of the community is followed only by somebody who trust
   expect(liveCommunityEntries(list!)).toHaveLength(1);
 });
 
-test('whoever waits for new keys takes them from no copy', async () => {
+test('takeNewerKeys ignores keys that the staff have not signed', async () => {
   at(5_000);
   const copy = await copyTown(1);
   vi.useRealTimers();
@@ -192,9 +192,9 @@ test.each<[string, () => unknown, string, boolean]>([
     false,
   ],
   ['the link is not on its relays', () => relays[0].clear(), "Couldn't find that invite", false],
-  ['a relay has forged the bundle', () => forge({ content: 'x' }), "Couldn't find that invite", false],
+  ['a relay returns a forged bundle', () => forge({ content: 'x' }), "Couldn't find that invite", false],
   [
-    'somebody else has signed the bundle',
+    'another key has signed the bundle',
     () => forge(finalizeEvent({ kind: INVITE_BUNDLE_KIND, content: '', tags: [], created_at: 1 }, newcomer.sk)),
     "Couldn't find that invite",
     false,
@@ -206,7 +206,7 @@ test.each<[string, () => unknown, string, boolean]>([
     'revoked',
     true,
   ],
-  ['the bundle holds no keys', () => replaceBundle({ community_root: 'x' }), 'no keys', true],
+  ['the bundle contains no keys', () => replaceBundle({ community_root: 'x' }), 'no keys', true],
   ['the community has no relays', () => replaceBundle({ relays: [] }), 'lists no relays', true],
   [
     'the community is dissolved',
@@ -214,9 +214,9 @@ test.each<[string, () => unknown, string, boolean]>([
     'was dissolved',
     true,
   ],
-  ['the person is banned', async () => relays[1].add(await town.banList(newcomer.pubkey)), "You're banned", true],
+  ['the user is banned', async () => relays[1].add(await town.banList(newcomer.pubkey)), "You're banned", true],
   [
-    'no relay shows who is banned',
+    'no relay returns the list of bans',
     async () => {
       relays[0].clear();
       relays[0].add(await town.bundleEvent());
@@ -224,7 +224,7 @@ test.each<[string, () => unknown, string, boolean]>([
     "Couldn't verify your access",
     false,
   ],
-])('nobody joins when %s', async (_, change, message, isTerminal) => {
+])('joinFromInvite rejects if %s', async (_, change, message, isTerminal) => {
   at(5_000); // Makes the changes newer than the existing entries.
   await change();
   const error: unknown = await joinFromInvite(access, { invite: invite() }).catch((reason: unknown) => reason);
@@ -235,7 +235,7 @@ test.each<[string, () => unknown, string, boolean]>([
   expect(guestbook()).toEqual([]);
 });
 
-test('whoever was banned is not told that they have joined, unless that is over', async () => {
+test('joinOrBegin rejects for a banned user, and works once the ban has ended', async () => {
   const { idHex: communityId } = town.community;
   const left = { community_id: communityId, removed_at: nowMs(), removed_by: 'ban' } as const;
   access.queryClient.setQueryData(communityListKey(newcomer.pubkey), { list: { entries: [], tombstones: [left] } });
@@ -247,7 +247,7 @@ test('whoever was banned is not told that they have joined, unless that is over'
   expect(await join()).toEqual({ communityId, name: 'Harbour' });
 });
 
-test('who accepts an invite waits for the entries of the community once', async () => {
+test('accepting an invite reads the community’s entries only once', async () => {
   const { controlPk = '', idHex } = town.community;
   await joinOrBegin(access, { invite: invite(), bundle: town.bundle });
   await vi.waitFor(() => expect(getPendingJoin(newcomer.pubkey, idHex)).toBeUndefined());
@@ -257,19 +257,19 @@ test('who accepts an invite waits for the entries of the community once', async 
   expect(asked.filter((frame) => !frame.includes('until'))).toHaveLength(1);
 });
 
-test('who has seen the community dissolved is told so, though the link was revoked with it', async () => {
+test('a link to a dissolved community is reported as such, even if the link is also revoked', async () => {
   const { idHex } = town.community;
   await writeDissolvedAt(idHex, 5);
   relays[0].add(await buildInviteRevocationEvent(town.link.sk, nowSeconds() + 1));
   await expect(joinFromInvite(access, { invite: invite(), expectedCommunityId: idHex })).rejects.toThrow('dissolved');
 });
 
-test('the configured link leads into no other community', async () => {
+test('joinFromInvite rejects a link to another community than the expected one', async () => {
   const joining = joinFromInvite(access, { invite: invite(), expectedCommunityId: 'f'.repeat(64) });
   await expect(joining).rejects.toThrow('belongs to another community');
 });
 
-test('a link that its maker turns elsewhere brings nobody into a community that they have not agreed to', async () => {
+test('a link that its creator has redirected does not add the user to another community', async () => {
   const { community } = town;
   const trap = new InvitedCommunity(relays.map(({ url }) => url));
   await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle, { inviteRef: inviteRefOf(invite()) }));
@@ -281,7 +281,7 @@ test('a link that its maker turns elsewhere brings nobody into a community that 
   expect(list).toBeUndefined();
 });
 
-test('a ban counts also when a relay sends only the newest of many entries at once', async () => {
+test('a ban applies even if the relay returns only a few entries per request', async () => {
   relays[0].clear();
   relays[0].add(await town.bundleEvent());
   const entries = [
@@ -297,7 +297,7 @@ test('a ban counts also when a relay sends only the newest of many entries at on
   await expect(joinFromInvite(access, { invite: invite() })).rejects.toThrow("You're banned");
 });
 
-test('a silent relay keeps no newcomer waiting for what it knows of bans', { timeout: 9_000 }, async () => {
+test('readInviteEntries finds a ban without a long wait for a silent relay', { timeout: 9_000 }, async () => {
   relays[1].script({ silent: true });
   vi.restoreAllMocks();
   const isBanned = async () => (await readInviteEntries(pool, town.community)).state.banned.has(newcomer.pubkey);
@@ -306,7 +306,7 @@ test('a silent relay keeps no newcomer waiting for what it knows of bans', { tim
   expect(await isBanned()).toBe(true);
 });
 
-test('a link opens a moment after the first relay has it, whatever the others do', async () => {
+test('openInvite returns shortly after the first relay answers, despite a silent one', async () => {
   relays[1].script({ silent: true });
   // The silent relay never times out, so waiting for it would block forever.
   vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => new AbortController().signal);
@@ -314,14 +314,14 @@ test('a link opens a moment after the first relay has it, whatever the others do
   expect(bundle.name).toBe('Harbour');
 });
 
-test('a link whose relays are gone leads to a community that has moved to those of the program', async () => {
+test('openInvite asks the fallback relays if the link’s own relays are gone', async () => {
   relays[1].add(...relays[0].events);
   const link = town.invite([relays[0].url]);
   relays[0].script({ down: true });
   expect((await openInvite(pool, link, [relays[1].url])).name).toBe('Harbour');
 });
 
-test("the community's own relays know a newer bundle, also when it comes later", async () => {
+test('a newer bundle on the community’s relays replaces the one from the link’s relay', async () => {
   at(5_000);
   relays[1].add(await town.bundleEvent({ name: 'New Harbour' }));
   vi.useRealTimers();
@@ -335,7 +335,7 @@ test("the community's own relays know a newer bundle, also when it comes later",
   expect((await openInvite(pool, invite(), [])).name).toBe('New Harbour');
 });
 
-test('a link that this device has seen revoked stays so, also where a relay has missed it', async () => {
+test('a link once seen as revoked stays revoked, even if a relay lacks the revocation', async () => {
   const missed = await town.bundleEvent();
   relays[0].add(await buildInviteRevocationEvent(town.link.sk, missed.created_at + 5));
   await expect(openInvite(pool, invite(), [])).rejects.toThrow('revoked');
@@ -344,7 +344,7 @@ test('a link that this device has seen revoked stays so, also where a relay has 
   await expect(openInvite(pool, invite(), [])).rejects.toThrow('revoked');
 });
 
-test('an accepted join that fails is tried again until it stands', async () => {
+test('an accepted join that fails is retried until it succeeds', async () => {
   const { idHex } = town.community;
   const entry = { ...entryFromInviteBundle(town.bundle, { inviteRef: inviteRefOf(invite()) }), added_at: 1_234_567 };
   await addPendingJoin(newcomer.pubkey, entry);
@@ -362,7 +362,7 @@ test('an accepted join that fails is tried again until it stands', async () => {
   expect(toasts).toHaveLength(1);
 });
 
-test('a join whose list the signer refuses to save is never given up for that', async () => {
+test('an accepted join stays pending while the signer refuses to save the list', async () => {
   const { idHex } = town.community;
   await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle));
   const refusing = { ...access, changeList: () => Promise.reject(new Error('User rejected')) };
@@ -373,7 +373,7 @@ test('a join whose list the signer refuses to save is never given up for that', 
   expect(toasts).toEqual([]);
 });
 
-test('an accepted join that is refused goes, and says why', async () => {
+test('an accepted join is dropped with a message if the user is banned', async () => {
   relays[1].add(await town.banList(newcomer.pubkey));
   const { idHex } = town.community;
   await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle));
@@ -394,12 +394,12 @@ test.each<[string, string, boolean]>([
   ['ws://[::1]:5171', 'https:', true],
   ['ws://localhost.example', 'https:', false],
   ['https://relay.example', 'http:', false],
-])('%s can be reached from a page of "%s": %s', (url, protocol, isUsable) => {
+])('isRelayUsable(%s) on a page with the protocol "%s" returns %s', (url, protocol, isUsable) => {
   expect(isRelayUsable(url, protocol)).toBe(isUsable);
   expect(relayUsabilityProblem([url], protocol)?.includes(url)).toBe(isUsable ? undefined : true);
 });
 
-test('looking at an invite tells nobody who looks, until the person trusts it', async () => {
+test('previewInvite sends no login and contacts no local relay until the user trusts the link', async () => {
   const stranger = 'wss://stranger.example';
   const account = { pubkey: newcomer.pubkey, signer: user.signer, isLocalKey: true };
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
@@ -430,7 +430,7 @@ test('looking at an invite tells nobody who looks, until the person trusts it', 
   await visitor.close();
 });
 
-test('a newcomer is not turned away while relays that limit requests have not been asked yet', async () => {
+test('readInviteEntries starts its time-out only after a relay’s rate limit has passed', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   let takeTurn = () => {};
   const turn = new Promise<void>((resolve) => (takeTurn = resolve));

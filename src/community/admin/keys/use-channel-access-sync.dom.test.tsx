@@ -28,7 +28,7 @@ function Duties() {
   return null;
 }
 
-test('whoever is let into a private channel follows it', async () => {
+test('useChannelAccessSync subscribes the user to a private channel that becomes accessible', async () => {
   const settings = settingsOf();
   const root = createRoot(document.createElement('div'));
   act(() =>

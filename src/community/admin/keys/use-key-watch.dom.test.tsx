@@ -47,7 +47,7 @@ function Watch({ shown }: { readonly shown: Community }) {
   return null;
 }
 
-test('junk does not keep a check for new keys from ending', async () => {
+test('repeated announcements of new keys do not keep a check from completing', async () => {
   let end: (standing: RootStanding) => void = () => {};
   followRoot.mockReset().mockImplementation(() => new Promise((resolve) => (end = resolve)));
   const page = document.createElement('div');
@@ -78,7 +78,7 @@ test('junk does not keep a check for new keys from ending', async () => {
   act(() => root.unmount());
 });
 
-test('an open page looks for new keys as soon as they are announced, also before anybody listened', async () => {
+test('an announcement of new keys triggers a check, even if it came before useKeyNews mounted', async () => {
   followRoot.mockReset().mockResolvedValue('current');
   const page = document.createElement('div');
   const root = createRoot(page);
@@ -105,7 +105,7 @@ test('an open page looks for new keys as soon as they are announced, also before
   act(() => root.unmount());
 });
 
-test('a device that was away during two changes of keys looks for the second one at once', async () => {
+test('after one change of keys, the check for the next one runs without delay', async () => {
   const { community: first } = freshCommunity('Quay', newMember().pubkey, []);
   const next = { epoch: 1n, key: randomKey32(), refounder: first.owner };
   let isMoving = false;

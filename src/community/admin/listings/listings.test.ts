@@ -55,24 +55,24 @@ const boost = (pubkey: string, listingId: string, fields: Partial<NostrEvent> = 
   event({ ...buildBoostEvent([listingId]), pubkey, ...fields });
 
 test.each([
-  ['a web link among words', `Join us ${LINK} soon`, '11'],
-  ['a bare link', `nostr: ${OTHER}`, '22'],
-  ['the first of two', `${LINK}\n${OTHER}`, '11'],
-  ['the first that can be read', `naddr1qqq#zz ${OTHER}`, '22'],
-  ['nothing without a secret', LINK.split('#')[0]!, undefined],
-  ['nothing in a text that goes on for ever', 'https://naddr1'.repeat(5_000), undefined],
-])('a listing is %s', (_, content, signer) => {
+  ['a web link within a text', `Join us ${LINK} soon`, '11'],
+  ['an invite address without a host', `nostr: ${OTHER}`, '22'],
+  ['the first of two links', `${LINK}\n${OTHER}`, '11'],
+  ['the first valid link', `naddr1qqq#zz ${OTHER}`, '22'],
+  ['no link without a secret', LINK.split('#')[0]!, undefined],
+  ['no link in a very long text', 'https://naddr1'.repeat(5_000), undefined],
+])('listingFromEvent finds %s', (_, content, signer) => {
   expect(listingFromEvent(event({ content }))?.linkSigner).toBe(signer && hex(signer));
 });
 
-test('an invite link leads into this program, whatever its host', () => {
+test('inviteUrlToPath returns the path of an invite in this app, whatever the link’s host', () => {
   expect(inviteUrlToPath(` https://elsewhere.example/invite/${OTHER} `)).toBe(`/invite/${OTHER}`);
   expect(inviteUrlToPath(OTHER)).toBe(`/invite/${OTHER}`);
   expect(inviteUrlToPath(' wss://relay.example ')).toBe('wss://relay.example');
   expect(buildListingEvent({ inviteUrl: 'https://ostrel.example/invite/naddr1' })).toBeNull();
 });
 
-test('only its publisher takes a listing down', () => {
+test('only the publisher of a listing can delete it', () => {
   const [old, again, ofBob] = [listing({ created_at: NOW - 9 }), listing(), listing({ pubkey: BOB })];
   const events = [old, again, ofBob, deletion(BOB, again.id), deletion(BOB, ofBob.id), deletion(ALICE, ofBob.id)];
   expect(liveListings(events, new Set([hex('11')])).map(({ source }) => source)).toEqual([again, old]);
@@ -82,17 +82,17 @@ test('only its publisher takes a listing down', () => {
 const PLACE = hex('5');
 test.each<[string, Partial<NostrEvent>, number]>([
   ['counts for 30 days', { created_at: NOW - BOOST_WINDOW_SECONDS }, 1],
-  ['ends after that', { created_at: NOW - BOOST_WINDOW_SECONDS - 1 }, 0],
-  ['counts from a clock that is a little ahead', { created_at: NOW + 60 }, 1],
-  ['never counts from next month', { created_at: NOW + BOOST_WINDOW_SECONDS }, 0],
-  ['costs 18 bits of work', { id: `00003${'f'.repeat(59)}` }, 1],
-  ['counts with no bit less', { id: `00004${'f'.repeat(59)}` }, 0],
-  ['says that it is one', { tags: [['e', PLACE]] }, 0],
+  ['does not count after 30 days', { created_at: NOW - BOOST_WINDOW_SECONDS - 1 }, 0],
+  ['counts if it is dated slightly in the future', { created_at: NOW + 60 }, 1],
+  ['does not count if it is dated far in the future', { created_at: NOW + BOOST_WINDOW_SECONDS }, 0],
+  ['counts with 18 bits of proof of work', { id: `00003${'f'.repeat(59)}` }, 1],
+  ['does not count with less proof of work', { id: `00004${'f'.repeat(59)}` }, 0],
+  ['does not count without its label', { tags: [['e', PLACE]] }, 0],
 ])('a boost %s', (_, fields, count) => {
   expect(boostsByListing([boost(BOB, PLACE, fields)], NOW).get(PLACE) ?? []).toHaveLength(count);
 });
 
-test('somebody who boosts two listings of a community counts once, by the newest boost that stands', () => {
+test('a user who boosts two listings of a community counts once, by the latest boost not deleted', () => {
   const [first, second, taken] = [
     boost(BOB, PLACE, { created_at: NOW - 50 }),
     boost(BOB, hex('6'), { created_at: NOW - 20 }),
@@ -114,7 +114,7 @@ function poolOf(events: readonly NostrEvent[], cap = 1_000, asked: NostrFilter[]
   return { relay: () => ({ queryStrict }) as unknown as RelayClient };
 }
 
-test('a stranger who lists the link of others once more takes nothing from them', () => {
+test('a stranger who lists the same link does not replace a user’s own listing', () => {
   const [old, own, copy] = [
     listing({ created_at: NOW - 9 }),
     listing(),
@@ -126,7 +126,7 @@ test('a stranger who lists the link of others once more takes nothing from them'
   expect(seen.listings).toEqual(listings);
 });
 
-test('a thousand spammers change neither who boosts a community nor what stands on top', async () => {
+test('listings and boosts by a thousand strangers are ignored', async () => {
   const good = listing({ created_at: NOW - 500 });
   const spam = event({ pubkey: STRANGER, content: OTHER });
   const crowd = Array.from({ length: 1_000 }, (_, index) => hex(`${1_000 + index}f`));
@@ -145,7 +145,7 @@ test('a thousand spammers change neither who boosts a community nor what stands 
   expect(seen.listings.map(({ source }) => source)).toEqual([good]);
 });
 
-test('a listing from outside shows because somebody boosts it, unless its publisher is muted', () => {
+test('a stranger’s listing is shown if it is boosted, unless its publisher is muted', () => {
   const [own, foreign] = [listing(), event({ pubkey: STRANGER, content: OTHER })].map((each) =>
     listingFromEvent(each)!,
   );
@@ -166,7 +166,7 @@ const readAll = async (pool: DiscoverPool, relays: string[]) => {
   return pages;
 };
 
-test('pages go on below the relay that has most, and past a second with hundreds', async () => {
+test('fetchFeedPage continues below the fullest relay, and past a second with 350 events', async () => {
   const many = Array.from({ length: 150 }, (_, index) => listing({ created_at: NOW - index }));
   const few = [listing({ created_at: NOW - 20 }), listing({ created_at: NOW - 500 })];
   const [first, second] = [poolOf(many), poolOf(few)];
@@ -183,14 +183,14 @@ test('pages go on below the relay that has most, and past a second with hundreds
   expect(pages.map(({ length }) => length)).toEqual([100, 350, 1]);
 });
 
-test('what is dated ahead is not on top of the first page, nor there because somebody boosts it', async () => {
+test('a listing dated in the future is not shown, even if it is boosted', async () => {
   const events = [listing({ created_at: NOW + 86_400 }), listing()];
   expect(await readAll(poolOf(events), ['wss://1'])).toEqual([[NOW]]);
   const ids = events.map(({ id }) => id);
   expect(await fetchListingsById(poolOf(events), ['wss://1'], ids)).toMatchObject([{ source: events[1] }]);
 });
 
-test('offline nobody claims that nothing is listed or boosted', async () => {
+test('offline, listings and boosts reject instead of being empty, unless listings are cached', async () => {
   const offline: DiscoverPool = { relay: () => ({ queryStrict: () => Promise.reject(new Error()) }) as never };
   const { queryFn } = directoryQueryOptions(offline, ['wss://1'], [ALICE]);
   const { signal } = new AbortController();
@@ -202,7 +202,7 @@ test('offline nobody claims that nothing is listed or boosted', async () => {
   expect((await queryFn({ pageParam: undefined, signal })).invites).toHaveLength(1);
 });
 
-test('one silent relay holds nobody up for longer than the grace', async () => {
+test('fanOutQuery waits for a silent relay no longer than graceMs', async () => {
   const quick = poolOf([listing()]).relay('');
   const silent = (_: unknown, { signal }: { signal: AbortSignal }) =>
     new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
@@ -212,17 +212,21 @@ test('one silent relay holds nobody up for longer than the grace', async () => {
 
 const list = (kind: number) => naddrEncode({ kind, pubkey: ALICE, identifier: 'good', relays: ['ws://a.example'] });
 test.each<[string, string, unknown]>([
-  ['a person in any writing', `nostr:${npubEncode(ALICE).toUpperCase()}, ${ALICE.toUpperCase()}`, [`3:${ALICE}`]],
   [
-    'a list',
+    'a user as an npub or a hex key in capital letters',
+    `nostr:${npubEncode(ALICE).toUpperCase()}, ${ALICE.toUpperCase()}`,
+    [`3:${ALICE}`],
+  ],
+  [
+    'a list and a profile with their relays',
     `${list(30_000)} ${nprofileEncode({ pubkey: BOB, relays: ['wss://b.example', 'wss://10.0.0.1'] })}`,
     [`30000:${ALICE}`, `3:${BOB} wss://b.example`],
   ],
-  ['another event', list(10_002), "That naddr doesn't point to an addressable list."],
+  ['the address of an event that is not a list', list(10_002), "That naddr doesn't point to an addressable list."],
   ['nobody', 'None', []],
-  ['nobody and somebody', `none ${ALICE}`, "“none” can't be combined with lists."],
+  ['“none” together with a user', `none ${ALICE}`, "“none” can't be combined with lists."],
   ['a secret key', nsecEncode(new Uint8Array(32).fill(1)), 'Not a valid naddr, npub, or hex pubkey.'],
-])('curators: %s', (_, text, expected) => {
+])('parseCurationList reads or rejects %s', (_, text, expected) => {
   const parsed = parseCurationList(text);
   const sources = parsed.ok && parsed.sources.filter((source) => source.type !== 'none');
   const shown =
@@ -231,7 +235,7 @@ test.each<[string, string, unknown]>([
   expect(parsed.ok ? shown : parsed.error).toEqual(expected);
 });
 
-test('relays that only a curator names hear nothing of the account', async () => {
+test('relays that only a curator names are queried as a guest', async () => {
   const list = event({ kind: 3, pubkey: BOB, tags: [['p', ALICE]] });
   const calls: string[] = [];
   const noted = (way: string, events: readonly NostrEvent[]) => ({
@@ -247,15 +251,15 @@ test('relays that only a curator names hear nothing of the account', async () =>
 });
 
 test.each([
-  ['the own choice', 'none', true, true],
-  ['nothing that is not allowed', 'none', false, false],
-  ["the program's own choice", '', true, false],
-  ['a text that nobody can read', 'noone', true, false],
-])('Discover is open to everyone by %s: %#', (_, setting, isAllowed, everyone) => {
+  ['the user’s choice', 'none', true, true],
+  ['a choice that is not allowed', 'none', false, false],
+  ['an empty choice, by the default', '', true, false],
+  ['an invalid choice, by the default', 'noone', true, false],
+])('resolveCuration decides whether everyone is listed for %s: %#', (_, setting, isAllowed, everyone) => {
   expect(resolveCuration(setting, isAllowed, 'none')).toEqual({ sources: [], everyone });
 });
 
-test('people around one are those whom most of the own people follow', () => {
+test('rankSecondDegree sorts users by how many followed users follow them', () => {
   const [x, y, z] = ['d', 'e', 'f'].map(hex) as [string, string, string];
   const lists = new Map([
     [BOB, [x, z, ALICE]],

@@ -18,20 +18,20 @@ const base: CommunityMetadata = {
 };
 
 test.each([
-  ['blanks are no description', { name: ' Port ', description: '  ' }, { name: 'Port' }],
-  ['a picture goes alone', { icon: null }, { icon: undefined }],
-  ['what is empty goes', { av_brokers: [], message_expiration: 0.5, custom: { a: undefined } }, {}],
-  ['what is new comes', { message_expiration: 60.9, custom: { a: 1 } }, { message_expiration: 60, custom: { a: 1 } }],
+  ['removes spaces and an empty description', { name: ' Port ', description: '  ' }, { name: 'Port' }],
+  ['removes the icon without the banner', { icon: null }, { icon: undefined }],
+  ['drops empty values', { av_brokers: [], message_expiration: 0.5, custom: { a: undefined } }, {}],
+  ['adds new values', { message_expiration: 60.9, custom: { a: 1 } }, { message_expiration: 60, custom: { a: 1 } }],
   [
-    'tags that stand for others',
+    'stores hashtag aliases as a custom field',
     { hashtagAliases: { music: ['musik'] } },
     { custom: { [HASHTAG_ALIASES_KEY]: { music: ['musik'] } } },
   ],
-])('%s, and the rest stays', (_, patch, changes) => {
+])('patchMetadata %s', (_, patch, changes) => {
   expect(patchMetadata(base, patch)).toEqual({ ...base, ...changes });
 });
 
-test('hashtags that readers would leave out are not written', () => {
+test('patchMetadata rejects invalid hashtag aliases, and readHashtagAliases skips them', () => {
   expect(() => patchMetadata(base, { hashtagAliases: { music: ['musik', '#Musik'] } })).toThrow('Invalid hashtag');
   const groups = { go: ['golang'], code: ['go'], 'a--b': ['c'], music: ['＃Musik', 'musik'], sea: 'ocean' };
   const aliases = readHashtagAliases({ ...base, custom: { [HASHTAG_ALIASES_KEY]: groups } });
@@ -40,7 +40,7 @@ test('hashtags that readers would leave out are not written', () => {
   expect(tags).toEqual([['go', 'golang'], ['boats'], []]);
 });
 
-test('new relays are told to the former ones as well', async () => {
+test('a change of relays is also published on the former relays', async () => {
   const owner = newMember();
   const { close, community, pool, relays } = await openOwnerDevice(owner.pubkey);
   const user = { method: 'nsec', pubkey: owner.pubkey, signer: new SecretKeySigner(owner.sk) } as const;

@@ -61,7 +61,7 @@ function listIsStored(): Promise<void> {
   return vi.waitFor(() => expect(busyWithList()).toBe(0));
 }
 
-test('members follow their community to other relays', async () => {
+test('members follow a community to its new relays', async () => {
   const both = device.urls.join();
   const next = device.urls[1]!;
   const { close, seen } = openCommunity();
@@ -82,7 +82,7 @@ test('members also keep the former relays if an announcement of new keys was del
   await close();
 });
 
-test('nobody follows a move that may be by someone who was locked out while still checking for new keys', async () => {
+test('a change of relays is not followed while announcements of new keys are still being checked', async () => {
   const [former, next] = device.urls as [RelayUrl, RelayUrl];
   for (const relay of device.relays) relay.add(...buriedAnnouncement(device.community));
   await updateCommunityMetadata(device.access(), { relays: [next] });
@@ -95,9 +95,9 @@ test('nobody follows a move that may be by someone who was locked out while stil
 });
 
 test.each([
-  ['reads there', () => undefined],
-  ['reaches only the former relay', refuseWraps],
-])('a device that has not heard of the move yet and %s does not take the others back', async (_, closeRequests) => {
+  ['can read the new relay', () => undefined],
+  ['can read only the former relay', refuseWraps],
+])('a device that has not loaded a change of relays and %s does not revert it', async (_, closeRequests) => {
   const next = device.urls[1]!;
   const { id, idHex } = device.community;
   const fields = nextEditionFields(await device.state(), id, me.pubkey, idHex);
@@ -110,7 +110,7 @@ test.each([
   await close();
 });
 
-test('a device that reaches no relay leaves the account where it is', async () => {
+test('a device that can read no relay does not change the account’s list', async () => {
   const next = device.urls[1]!;
   await device.changeList({ type: 'refresh-relays', communityId: device.community.idHex, relays: [next] });
   const closeRequests = vi.fn<typeof refuseWraps>(refuseWraps);
@@ -124,7 +124,7 @@ test('a device that reaches no relay leaves the account where it is', async () =
   await close();
 });
 
-test('a device that never reaches the new relays does not fight over them with another one', async () => {
+test('a device that cannot read the new relays reverts another device’s change only once', async () => {
   const next = device.urls[1]!;
   const move = { type: 'refresh-relays', communityId: device.community.idHex, relays: [next] } as const;
   await device.changeList(move);

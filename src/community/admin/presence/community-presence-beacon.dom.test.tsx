@@ -7,7 +7,7 @@ import { openSignedInDevice } from '../signed-in-device.fixture.ts';
 import { usePresenceBeacon } from './community-presence-beacon.tsx';
 import { presenceStates, subscribePresenceStates } from './presence-states.ts';
 
-test('nobody seems gone when the account receives the key of a channel', async () => {
+test('members stay online when the account receives a channel key', async () => {
   const device = await openSignedInDevice();
   const communityId = device.community.idHex;
   let shown: Community | undefined;

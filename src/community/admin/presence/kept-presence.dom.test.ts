@@ -8,11 +8,11 @@ const [me, ann] = ['c', 'd'].map((digit) => digit.repeat(64) as Pubkey) as [Pubk
 afterEach(() => void vi.useRealTimers());
 
 test.each<[string, CommunityId, Pubkey, number, boolean]>([
-  ['a reload', harbour, me, 2_000, true],
-  ['a long absence', harbour, me, 91_000, false],
-  ['a change of account', harbour, ann, 0, false],
-  ['a change of community', quay, me, 0, false],
-])('who is there is known after %s or not', (_, community, account, laterMs, isKnown) => {
+  ['returns the states after a reload', harbour, me, 2_000, true],
+  ['returns undefined after 91 seconds', harbour, me, 91_000, false],
+  ['returns undefined for another account', harbour, ann, 0, false],
+  ['returns undefined in another community', quay, me, 0, false],
+])('keptPresence %s', (_, community, account, laterMs, isKnown) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   keepPresence(harbour, me, new Map([[ann, 'away']]));
   vi.advanceTimersByTime(laterMs);

@@ -51,7 +51,7 @@ async function say({ pubkey, sk }: FixtureMember, state: PresenceState, atMs = n
   relay.add(await wrapStreamSeal(seal, stream, nowSeconds(), { ephemeral: true }));
 }
 
-test('members see each other come and go, and nobody else', async () => {
+test('members see each other’s presence, but not that of strangers', async () => {
   await vi.waitFor(() => expect([...presenceStates()]).toEqual([[me.pubkey, 'online']]));
   // Relays don't store presence, so the others have to subscribe first.
   await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toContain('REQ'));
@@ -66,7 +66,7 @@ test('members see each other come and go, and nobody else', async () => {
   expect(presenceLooksLive(community.idHex, me.pubkey, performance.now() + 36_000)).toBe(true);
 });
 
-test('a flood of signals is reported a few times a second', async () => {
+test('many presence signals notify subscribers only a few times per second', async () => {
   await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toContain('REQ'));
   const onChange = vi.fn<() => void>();
   const release = subscribePresenceStates(onChange);
@@ -79,7 +79,7 @@ test('a flood of signals is reported a few times a second', async () => {
   release();
 });
 
-test('a page in the background is away, and one that is closed is gone', async () => {
+test('a hidden page announces “away”, and a closed page “offline”', async () => {
   await vi.waitFor(() => expect(announced()).toEqual(['online']));
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));

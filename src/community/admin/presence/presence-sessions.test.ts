@@ -6,7 +6,7 @@ import { PresenceSessions } from './presence-sessions.ts';
 const [ann, bob] = ['a', 'b'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
 const everybody = () => true;
 
-test('somebody is there while any of their pages says so, and for a minute and a half after it fell silent', () => {
+test('a member is online while any session is, and until 90 seconds after its last signal', () => {
   const sessions = new PresenceSessions();
   sessions.note(ann, { session: 'desk', state: 'away' }, 1, 0);
   sessions.note(ann, { session: 'phone', state: 'online' }, 1, 0);
@@ -22,7 +22,7 @@ test('somebody is there while any of their pages says so, and for a minute and a
   expect([...sessions.snapshot(100_000, everybody)]).toEqual([]);
 });
 
-test('nobody fills the memory, and who is no member any more is forgotten', () => {
+test('PresenceSessions limits the sessions per member, and forgets former members', () => {
   const sessions = new PresenceSessions();
   sessions.note(ann, { session: 'first', state: 'online' }, 1, 0);
   for (let page = 1; page <= 8; page++) sessions.note(ann, { session: `${page}`, state: 'away' }, 1, page);
@@ -34,10 +34,10 @@ test('nobody fills the memory, and who is no member any more is forgotten', () =
 test.each([
   ['of this community', {}, true],
   ['of another community', { community: 'x' }, false],
-  ['of another program', { app: 'x' }, false],
-  ['in a state that nobody knows', { state: 'busy' }, false],
-  ['of a session that is none', { session: 'x' }, false],
-])('a message %s', (_, change, counts) => {
+  ['of another app', { app: 'x' }, false],
+  ['with an unknown state', { state: 'busy' }, false],
+  ['with an invalid session', { session: 'x' }, false],
+])('parsePresence reads or rejects a message %s', (_, change, counts) => {
   const community = 'c'.repeat(64) as CommunityId;
   const message = { session: '0'.repeat(36), state: 'away' } as const;
   const rumor = buildPresenceRumor(community, message, ann, 1_000);

@@ -15,7 +15,7 @@ const me = 'a'.repeat(64) as Pubkey;
 beforeEach(() => void vi.useFakeTimers({ toFake: ['performance'] }));
 afterEach(() => void vi.useRealTimers());
 
-test('nobody is shown as absent before all could be heard, elsewhere, or once the account is heard no more', () => {
+test('livePresenceStates is undefined until complete, in other communities and without signals', () => {
   const run: PresenceRun = { community, account: me, subscribedMs: steadyMs() };
   const end = beginPresenceRun(run);
   const onChange = vi.fn<() => void>();

@@ -4,7 +4,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { derivableStreamKeys } from './derivable-stream-keys.ts';
 
-test('a member can log in for the next eight rotations of each private channel, under the newest roots', () => {
+test('derivableStreamKeys covers the next eight epochs of each private channel', () => {
   const { community } = freshCommunity('Harbour', newMember().pubkey, []);
   const channel = () => ({ id: randomKey32(), key: randomKey32(), epoch: 3n, name: '', priors: [] });
   const keys = derivableStreamKeys({

@@ -14,7 +14,7 @@ import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useStreamAuthFor } from './use-stream-auth-for.ts';
 
-test('the open channel is answered before the streams of 200 others log in', async () => {
+test('the open channel is loaded before the streams of 200 other channels log in', async () => {
   const relay = await openScreenRelay({ login: 'streams' });
   signIn(newMember());
   const { community } = freshCommunity('Harbour', newMember().pubkey, [relay.url]);

@@ -22,7 +22,7 @@ import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { useAppData } from './use-app-data.ts';
 
-test('what the page has just read is there at once for who waits for it', async () => {
+test('useAppData is not loading if another component of the page has just loaded the data', async () => {
   const relay = await openScreenRelay({ login: 'streams' });
   const member = newMember();
   signIn(member);
@@ -40,7 +40,7 @@ test('what the page has just read is there at once for who waits for it', async 
   expect(waits).not.toContain(true);
 });
 
-test('what somebody timed out adds shows when the time-out is over', async () => {
+test('an entry by a timed-out member appears once the time-out is over', async () => {
   const [owner, eve] = [newMember(), newMember()];
   signIn(owner);
   markBootSettled();

@@ -35,25 +35,33 @@ function meanings(...written: readonly { readonly by?: string; readonly says: ob
 
 test.each([
   [
-    'the last version counts, from when it was first written',
+    'the latest version counts, with the date of the first one',
     [{ says: definition() }, { says: definition({ meaning: 'y' }) }],
     ['y 0'],
   ],
-  ['nobody writes for others', [{ says: definition() }, { by: BEN, says: definition({ meaning: 'y' }) }], ['x 0']],
-  ['a deletion takes it away', [{ says: definition() }, { says: definition(), deleted: true as const }], []],
   [
-    'only staff write for all',
+    'a member cannot change another member’s definition',
+    [{ says: definition() }, { by: BEN, says: definition({ meaning: 'y' }) }],
+    ['x 0'],
+  ],
+  ['a deletion removes the definition', [{ says: definition() }, { says: definition(), deleted: true as const }], []],
+  [
+    'only staff can define a term for the whole community',
     [
       { says: definition({ scope: 'community' }) },
       { by: STAFF, says: definition({ scope: 'community', author: STAFF }) },
     ],
     ['x 1'],
   ],
-  ['of a closed channel nobody shares any', [{ says: definition({ scope: 'channel', channelId: PRIVATE }) }], []],
-  ['who has left has none', [{ by: hex('9'), says: definition({ author: hex('9') }) }], []],
-])('%s', (_, written, expected) => expect(meanings(...written)).toEqual(expected));
+  [
+    'a definition for a private channel is ignored',
+    [{ says: definition({ scope: 'channel', channelId: PRIVATE }) }],
+    [],
+  ],
+  ['a definition by a former member is ignored', [{ by: hex('9'), says: definition({ author: hex('9') }) }], []],
+])('foldDefinitions: %s', (_, written, expected) => expect(meanings(...written)).toEqual(expected));
 
-test('own definitions change in place, and none comes that would end the synchronisation', () => {
+test('withDefinition replaces a definition in place, and fitsIntoSettings detects a full list', () => {
   const long = (id: string) => definition({ id: hex(id), scope: 'personal', meaning: 'é'.repeat(4_000) });
   let definitions = withDefinition(['not JSON'], long('1'), false);
   definitions = withDefinition(definitions, { ...long('1'), meaning: 'short' }, false);

@@ -21,7 +21,7 @@ const wrapped = (kind: number, content: string, tags: string[][]) => {
 };
 
 test.each([['a'], ['é'], ['"']])(
-  'the longest message of %s that can begin a dialog fits into its entry',
+  'the longest message of %s that canBeAnchor accepts fits into the dialog’s entry',
   async (letter) => {
     let length = 1;
     while (canBeAnchor(letter.repeat(length + 100), [])) length += 100;

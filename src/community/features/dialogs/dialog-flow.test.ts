@@ -36,7 +36,7 @@ const dialog = (change: object): FoldedDialog =>
     ...change,
   }) as never;
 
-test('a dialog reads as one conversation, whenever its messages were added', () => {
+test('dialogFlow sorts messages by the time they were written or added', () => {
   const known = [
     message('old', 1),
     message('answer-to-old', 2, 'old'),
@@ -54,7 +54,7 @@ test('a dialog reads as one conversation, whenever its messages were added', () 
   expect(messages.map(({ id }) => id)).toEqual(['question', 'anchor', 'reply', 'old', 'answer-to-old', 'last']);
 });
 
-test('messages of one second stand in the order in which they were sent, and no answer above its question', () => {
+test('messages of the same second are sorted by milliseconds, and replies follow their parents', () => {
   const sent = (ms: number, { tags, ...rest }: TimelineMessage) => ({ ...rest, tags: [...tags, ['ms', `${ms}`]] });
   const known = [
     sent(100, message('z-question', 5)),
@@ -67,7 +67,7 @@ test('messages of one second stand in the order in which they were sent, and no 
   expect(messages.map(({ id }) => id)).toEqual(['z-question', 'a-answer', 'b-behind', 'c-last']);
 });
 
-test('what was answered elsewhere stands together below the messages that it answers', () => {
+test('replies outside the dialog’s thread are grouped below the messages that they answer', () => {
   const known = [
     message('tea?', 1),
     message('cake?', 2),
@@ -99,14 +99,14 @@ test('what was answered elsewhere stands together below the messages that it ans
   expect(flow.branches.has('mint')).toBe(false);
 });
 
-test('a dialog keeps the answers in its threads when what they answer is gone', () => {
+test('a dialog keeps the replies in its threads if their parent is missing', () => {
   const answers = [message('a', 2, 'gone', 'gone root'), message('b', 3, 'gone root')];
   const anchor = ref('gone root');
   const known = [...answers, message('c', 4, 'gone', 'other root')];
   expect(dialogFlow(dialog({ anchors: [anchor] }), known, anchor).messages).toEqual(answers);
 });
 
-test('a message has the hashtags of its text, its author and the dialogs that hold what it answers', () => {
+test('messageTagger returns the hashtags of a message’s text, author and dialogs', () => {
   const anchors = [ref('anchor')];
   const tagsOf = messageTagger(
     {
@@ -124,7 +124,7 @@ test('a message has the hashtags of its text, its author and the dialogs that ho
   expect(tagsOf(message('d', 3))).toEqual([]);
 });
 
-test('a message in any number of dialogs has forty hashtags, its own first', () => {
+test('messageTagger returns at most 40 hashtags, the message’s own first', () => {
   const messages = [ref('a')];
   const dialogs = Array.from({ length: 30 }, (_, index) =>
     dialog({ id: `${index}`, messages, tags: [`one${index}`, `two${index}`] }),

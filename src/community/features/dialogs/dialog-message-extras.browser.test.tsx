@@ -8,7 +8,7 @@ import type { BandPlace } from './bands/assign-dialog-bands.ts';
 import { DialogBand } from './bands/dialog-band.tsx';
 import { DialogChips } from './dialog-card.tsx';
 
-test('a band has no gap where another person writes', async () => {
+test('a band has no gap between messages of different authors', async () => {
   const band = { dialogId: 'd', title: 'Roofs', count: 2, color: 1, startsAbove: false };
   const places: readonly BandPlace[] = [
     { lanes: [], isBreak: false, band: { ...band, position: 'start', header: 'full' } },
@@ -31,7 +31,7 @@ test('a band has no gap where another person writes', async () => {
   expect(parts[1]!.top - parts[0]!.bottom).toBeLessThan(1);
 });
 
-test('forty hashtags leave room for the dialog, and can all be read', async () => {
+test('DialogChips shows a few of 40 hashtags, and all of them after “View all”', async () => {
   await page.viewport(390, 844);
   const tags = Array.from({ length: 40 }, (_, at) => `hashtag-number-${at}`);
   const { screen } = await renderMessages(<DialogChips topicNames={['Weather']} tags={tags} canShowAll />);

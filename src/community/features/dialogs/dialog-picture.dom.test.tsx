@@ -20,7 +20,7 @@ const dialog: FoldedDialog = {
   createdAt: 0,
 };
 
-test('the picture of a dialog tells no unknown host who looks at it', async () => {
+test('the picture of a dialog is not requested from a held-back host', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // no test code triggers the updates here
   const fetched = vi.fn<(url: string) => Promise<never>>(() => Promise.reject(new Error('offline')));
   vi.stubGlobal('fetch', fetched);

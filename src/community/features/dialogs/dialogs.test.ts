@@ -51,7 +51,7 @@ function fold(...written: readonly Written[]) {
 
 test.each<[string, readonly Written[], object | undefined]>([
   [
-    'somebody else changes nothing',
+    'another member cannot change a dialog',
     [
       { by: ANN, says: dialog() },
       { by: BEN, says: dialog({ title: 'Mine' }) },
@@ -59,7 +59,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     { title: 'Roofs', author: ANN },
   ],
   [
-    'staff change what others have made',
+    'staff can change another member’s dialog',
     [
       { by: ANN, says: dialog() },
       { by: STAFF, says: dialog({ title: 'Roof tops' }) },
@@ -67,7 +67,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     { title: 'Roof tops', author: ANN, createdAt: 0 },
   ],
   [
-    'a picture stays until it is taken away',
+    'an edit without an image keeps the image',
     [
       { by: ANN, says: dialog({ image: IMAGE }) },
       { by: ANN, says: dialog() },
@@ -75,7 +75,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     { image: IMAGE },
   ],
   [
-    'a picture is taken away',
+    'an edit with the image null removes the image',
     [
       { by: ANN, says: dialog({ image: IMAGE }) },
       { by: ANN, says: dialog({ image: null }) },
@@ -83,7 +83,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     { image: null },
   ],
   [
-    'nobody takes a dialog over by an earlier date',
+    'another member cannot take over a dialog with an earlier date',
     [
       { by: BEN, says: dialog({ id: MADE_BY_ANN, salt: SALT, title: 'Mine' }) },
       { by: ANN, says: dialog({ id: MADE_BY_ANN, salt: SALT }) },
@@ -91,15 +91,19 @@ test.each<[string, readonly Written[], object | undefined]>([
     ],
     { title: 'Roofs', author: ANN },
   ],
-  ['a colour that nobody knows is none', [{ by: ANN, says: dialog({ color: 8 }) }], { id: DIALOG }],
-  ['what leads to a hidden channel is nothing', [{ by: ANN, says: dialog({ topicIds: [HIDDEN] }) }], undefined],
+  ['an unknown colour is ignored', [{ by: ANN, says: dialog({ color: 8 }) }], { id: DIALOG }],
   [
-    'a topic that was deleted only goes itself',
+    'a dialog that links to a hidden channel is dropped',
+    [{ by: ANN, says: dialog({ topicIds: [HIDDEN] }) }],
+    undefined,
+  ],
+  [
+    'a deleted topic is removed from a dialog',
     [{ by: ANN, says: dialog({ topicIds: [GONE, CHAT] }) }],
     { topicIds: [CHAT] },
   ],
   [
-    'nobody deletes for others, not before either',
+    'another member cannot delete a dialog, even in advance',
     [
       { by: BEN, says: deletion(BEN) },
       { by: ANN, says: dialog() },
@@ -108,7 +112,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     { author: ANN },
   ],
   [
-    'a deletion is final',
+    'a deleted dialog cannot be restored',
     [
       { by: ANN, says: dialog() },
       { by: ANN, says: deletion(ANN) },
@@ -117,7 +121,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     undefined,
   ],
   [
-    'staff delete it for everybody',
+    'staff can delete another member’s dialog',
     [
       { by: ANN, says: dialog() },
       { by: STAFF, says: deletion(ANN) },
@@ -125,13 +129,13 @@ test.each<[string, readonly Written[], object | undefined]>([
     ],
     undefined,
   ],
-  ['a dialog has a title that can be seen', [{ by: ANN, says: dialog({ title: '\u200b' }) }], undefined],
-  ['who was sent away says nothing', [{ by: hex('9'), says: dialog() }], undefined],
-])('%s', (_, written, expected) => {
+  ['a dialog with an invisible title is dropped', [{ by: ANN, says: dialog({ title: '\u200b' }) }], undefined],
+  ['a dialog by a banned member is dropped', [{ by: hex('9'), says: dialog() }], undefined],
+])('foldDialogs: %s', (_, written, expected) => {
   expect(fold(...written).dialogs).toMatchObject(expected ? [expected] : []);
 });
 
-test('no anchor pushes out that of another member, whose own later ones count for nothing', () => {
+test('each member’s first anchor is kept, and later ones by the same member are ignored', () => {
   const banned = hex('9');
   const { dialogs } = fold(
     { by: ANN, says: dialog() },
@@ -146,7 +150,7 @@ test('no anchor pushes out that of another member, whose own later ones count fo
   ]);
 });
 
-test('nobody takes the answers of others out of a dialog by dating another anchor back', () => {
+test('an anchor with replies is kept, even if its author adds another one with an earlier date', () => {
   const { dialogs } = fold(
     { by: ANN, says: dialog() },
     { by: BEN, says: anchor(hex('8')) },
@@ -155,7 +159,7 @@ test('nobody takes the answers of others out of a dialog by dating another ancho
   expect(dialogs[0]?.anchors).toEqual([{ id: ANSWERED, source: CHAT, author: BEN }]);
 });
 
-test('hashtags that somebody claims for a message of another hide none of its author', () => {
+test('only the author of a message can set its hashtags', () => {
   const tagged = (messageAuthor: string, tags: string[]) => ({
     type: 'message-tags',
     source: CHAT,
@@ -171,20 +175,20 @@ test('hashtags that somebody claims for a message of another hide none of its au
   expect(messageTags.get(messageTagsKey(CHAT, MESSAGE, ANN))).toEqual(['roof']);
 });
 
-test('tags are written alike, whatever the language of the device', () => {
+test('normalizeDialogTags returns the same tags in every language of the device', () => {
   vi.spyOn(String.prototype, 'toLocaleLowerCase').mockReturnValue('ı'); // as in Turkish
   expect(normalizeDialogTags(['#Foo', 'foo', '##bar', 'a b', '', 'I'])).toEqual(['foo', 'bar', 'i']);
   vi.restoreAllMocks();
 });
 
-test('whoever saves a dialog writes down only what they have changed', () => {
+test('changedFields returns only the fields that the user has changed', () => {
   const before = { title: 'Roofs', tags: ['tin'], topicIds: [], color: undefined, image: IMAGE };
   const input = { title: 'Roofs', tags: ['tin', 'rain'], topicIds: [], color: null, image: { ...IMAGE } };
   expect(changedFields(before as never, input as never)).toEqual({ tags: ['tin', 'rain'] });
   expect(changedFields(before as never, { ...input, image: null } as never)).toHaveProperty('image', null);
 });
 
-test('whoever was carried over to new keys was a member before, for devices that joined since then too', () => {
+test('wasMemberAt counts members from a snapshot as members before it', () => {
   const entry = (state: 'join' | 'leave', ms: number, fromSnapshot = false) => ({ state, ms, fromSnapshot });
   const history = new Map([
     [ANN, [entry('join', 5, true)]],
@@ -198,7 +202,7 @@ test('whoever was carried over to new keys was a member before, for devices that
   ]);
 });
 
-test('answers of answers count, each thread as a branch', () => {
+test('dialogActivity counts replies to replies, and each thread as a branch', () => {
   const message = (id: string, pubkey: string, created_at: number, tags: string[][] = []) => ({
     id,
     pubkey,

@@ -12,14 +12,14 @@ const message = (id: string, created_at: number, pubkey = 'ann', parentId?: stri
   tags: [['channel', 'c'], ...(parentId ? [['e', parentId]] : [])],
 });
 
-test('a conversation comes back to life after six hours', () => {
+test('revivedMessage returns the first message after a pause of six hours', () => {
   const [early, late] = [message('a', 8 * HOUR), message('b', 15 * HOUR)];
   expect(revivedMessage([late, early], 9 * HOUR)).toBe(late);
   expect(revivedMessage([late, early], 9 * HOUR, 14 * HOUR)).toBeUndefined();
   expect(revivedMessage([early, message('b', 14 * HOUR - 1)], 0)).toBeUndefined();
 });
 
-test('what a dialog holds is no discussion of its own', () => {
+test('discussionsInWindow does not list messages of a dialog as a separate discussion', () => {
   const chain = (id: string, ...messages: TimelineMessage[]) => ({ id, messages });
   const held = message('held', 10);
   const dialog = { dialog: { id: 'd' }, activity: { visibleMessages: [held, message('later', 8 * HOUR)] } } as never;
@@ -34,7 +34,7 @@ test('what a dialog holds is no discussion of its own', () => {
   expect(replies.map(({ id }) => id)).toEqual(['d']);
 });
 
-test('a fresh reply answers somebody else, and is not the reader’s', () => {
+test('freshReplyOf returns a recent reply between two other members', () => {
   const messages = [
     message('a', 100),
     message('b', 2_000, 'ben', 'a'),

@@ -22,11 +22,11 @@ import { emptyDeletedAnchors } from './empty-deleted-anchors.ts';
 import { anchorsAmong, readEntries } from './read-dialogs.ts';
 
 test.each([
-  ['loses it after a deletion by a moderator', 'moderator', {}, false],
-  ['keeps it after a deletion in another channel', 'moderator', { channelId: 'c'.repeat(64) as ChannelId }, true],
-  ['keeps it if the moderator may have been locked out', 'moderator', { isDoubtful: true }, true],
-  ['always loses it after a deletion by its author', 'member', { isDoubtful: true }, false],
-] as const)('the entry that names the first message of a dialog %s', async (_, by, circumstances, isKept) => {
+  ['is removed after a deletion by a moderator', 'moderator', {}, false],
+  ['is kept after a deletion in another channel', 'moderator', { channelId: 'c'.repeat(64) as ChannelId }, true],
+  ['is kept if the moderator may have been locked out', 'moderator', { isDoubtful: true }, true],
+  ['is always removed after a deletion by its author', 'member', { isDoubtful: true }, false],
+] as const)('the first message in the entry of a dialog %s', async (_, by, circumstances, isKept) => {
   const { channelId, isDoubtful }: { readonly channelId?: ChannelId; readonly isDoubtful?: boolean } = circumstances;
   const relay = await startTestRelay();
   const fixture = new SenderFixture([relay.url]);

@@ -67,7 +67,7 @@ const SOON = { timeout: 10_000, interval: 20 };
 const NAMES_MESSAGE_CHARS = 4_000;
 const hasEntryWithMessage = () => relay.events.some(({ content }) => content.length > NAMES_MESSAGE_CHARS);
 
-test('a first message that could not be linked is linked after a reload, and not sent again', async () => {
+test('a first message that was not linked to its dialog is linked after a reload, not sent again', async () => {
   const ann = await start('ann', guest);
   await ann.screen.dialogs.create({ title: 'Ropes' }, []);
   await vi.waitFor(() => expect(ann.screen.first).toBeDefined(), SOON);
@@ -86,7 +86,7 @@ test('a first message that could not be linked is linked after a reload, and not
   await vi.waitFor(() => expect(ben.screen.texts).toEqual(['We need rope']), SOON);
 });
 
-test('a first message that was discarded without a connection never gets out', async () => {
+test('a first message discarded while offline is never published', async () => {
   const ann = await start('ann', guest);
   await ann.screen.dialogs.create({ title: 'Ropes' }, []);
   await vi.waitFor(() => expect(ann.screen.first).toBeDefined(), SOON);
@@ -106,7 +106,7 @@ test('a first message that was discarded without a connection never gets out', a
   await vi.waitFor(() => expect(ben.screen.texts).toEqual(['We need rope']), SOON);
 });
 
-test('a dialog goes on when its first message has disappeared', async () => {
+test('a dialog can continue after its first message has expired', async () => {
   const lifetime = buildMetadataEdition(
     hexToBytes(community.idHex),
     { name: 'Harbour', relays: community.relays, message_expiration: 86_400 },
@@ -148,7 +148,7 @@ async function openDialog(name: string, member: FixtureMember) {
   return { device, send, shown, texts };
 }
 
-test('two messages written at once into a new dialog both stand there, whatever is still loading', async () => {
+test('two messages sent concurrently into a new dialog are both shown', async () => {
   const ann = await openDialog('ann', guest);
   await ann.device.screen.dialogs.create({ title: 'Ropes' }, []);
   await vi.waitFor(() => expect(ann.shown.props?.writing).toBeDefined(), SOON);
@@ -161,7 +161,7 @@ test('two messages written at once into a new dialog both stand there, whatever 
 test.each([
   ['its author', guest],
   ['staff', owner],
-])('a dialog goes on when %s has deleted its first message', async (_, deleter) => {
+])('a dialog can continue after %s has deleted its first message', async (_, deleter) => {
   const ann = await openDialog('phone of ann', guest);
   await ann.device.screen.dialogs.create({ title: 'Ropes' }, []);
   await vi.waitFor(() => expect(ann.shown.props?.writing).toBeDefined(), SOON);

@@ -5,7 +5,7 @@ import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-
 import type { DialogAnchor } from './fold-dialogs.ts';
 import { findDialogSources } from './load-dialog.ts';
 
-test('a thread whose first message is gone is read on, and another message is missed', async () => {
+test('findDialogSources returns threads with a deleted root, and other lost messages as missing', async () => {
   const general = new ChannelFixture();
   const [kept, gone, lost] = [await general.row('kept'), await general.row('gone'), await general.row('lost')];
   await ingestChannelMessages(general.communityIdHex, [kept]);

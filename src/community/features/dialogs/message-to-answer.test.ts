@@ -20,24 +20,29 @@ const answer = (rootId: string, pubkey: string): TimelineMessage => ({
 const ANCHORS = [anchor('early', 'mallory'), anchor('busy', 'ann')];
 
 test.each<[string, readonly TimelineMessage[], string, string]>([
-  ['the thread of most members', [root('early', 'mallory'), answer('busy', 'ben'), root('busy', 'ann')], 'busy', 'ann'],
   [
-    'also without its first message',
+    'with replies by the most members',
+    [root('early', 'mallory'), answer('busy', 'ben'), root('busy', 'ann')],
+    'busy',
+    'ann',
+  ],
+  [
+    'with replies by the most members, even if its root is missing',
     [answer('early', 'x'), answer('busy', 'ben'), answer('busy', 'cai')],
     'busy',
     'ann',
   ],
   [
-    'not that of whoever writes most',
+    'of the first anchor if another has more replies, but not by more members',
     [answer('busy', 'ben'), answer('busy', 'ben'), answer('early', 'x')],
     'early',
     'mallory',
   ],
-])('new messages go into %s', (_, messages, id, pubkey) =>
+])('threadToGoOnIn picks the thread %s', (_, messages, id, pubkey) =>
   expect(firstMessageOf(threadToGoOnIn(ANCHORS, messages)!, messages)).toMatchObject({ id, pubkey }),
 );
 
-test('answers name the author of a first message that staff have deleted', () => {
+test('firstMessageOf reads the author of a deleted root from its replies', () => {
   const ann = 'a'.repeat(64);
   const answered = {
     ...answer('gone', 'ben'),

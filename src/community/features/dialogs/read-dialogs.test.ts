@@ -31,7 +31,7 @@ async function dialogUnder({ rumorId }: OpenedRumorRow, title: string, at: numbe
   return [entry({ type: 'dialog', dialog }, at), entry({ type: 'anchor', dialogId, anchor, proof }, at + 1)];
 }
 
-test('of people whom nobody knows those dialogs stay in which members have written at that time', async () => {
+test('a doubtful dialog is kept only if a member replied in it under the keys of that time', async () => {
   const say = (text: string, from = stranger) => general.row(text, { from });
   const [roofs, junk, late, ofAnn] = [
     await say('Roofs?'),
@@ -80,7 +80,7 @@ const signedNothing = await general.seal('');
 const readAs = (staff: string, ...rumors: readonly PlainRumor[]) =>
   readDialogs(general.communityIdHex, channels, { rumors, mayDelete: (member) => member === staff });
 
-test('a thread without its first message is believed, and whoever deletes that takes it out of the entry', async () => {
+test('an emptied anchor is valid if the message’s author or staff emptied it', async () => {
   const dialogId = 'd'.repeat(64);
   const said = await general.row('Secret', { from: stranger });
   const proof = general.wrap(await general.seal('Secret', { from: stranger }));
@@ -111,7 +111,7 @@ test('a thread without its first message is believed, and whoever deletes that t
   expect(await storedMessages()).toEqual([]);
 });
 
-test('answers by people who were locked out do not decide in which threads a dialog continues', async () => {
+test('replies by members who were locked out do not count for answeredAnchors', async () => {
   const dialogId = 'd'.repeat(64);
   const said = [await general.row('First', { from: stranger }), await general.row('Second', { from: stranger })];
   const anchors = said.map(({ rumorId }, at) => {
@@ -131,7 +131,7 @@ test('answers by people who were locked out do not decide in which threads a dia
   expect(await answer(ann)).toEqual([said[1]!.rumorId]);
 });
 
-test('nobody continues a dialog in the thread of a message that somebody else has deleted', async () => {
+test('another member cannot anchor a dialog to a deleted message', async () => {
   const deleted = await general.row('Deleted', { from: ann });
   const anchor = { id: deleted.rumorId, source: general.idHex };
   const proof = { ...general.wrap(signedNothing), content: '' };
@@ -143,7 +143,7 @@ test('nobody continues a dialog in the thread of a message that somebody else ha
   expect([...(await readAs(stranger.pubkey, claim)).provenAnchors]).toEqual([claim.rumorId]);
 });
 
-test('nobody brings a message of somebody else back by naming it', async () => {
+test('another member cannot restore an old message by using it as an anchor', async () => {
   const proof = general.wrap(await general.seal('Long gone', { from: ann }));
   const [row] = await openChatBatch([proof], channels[0]!);
   const anchor = { id: row!.rumorId, source: general.idHex };

@@ -9,10 +9,10 @@ const replies = [
 ];
 
 test.each<[string, string, number, number]>([
-  ['one of two that came in the same second', 'ab', 0, 10],
+  ['one of two replies of the same second', 'ab', 0, 10],
   ['all', 'abcd', 0, 13],
-  ['the last one only', 'd', 0, 0],
-  ['what has come since', 'd', 12, 13],
-])('a thread is read as far as somebody has seen it whole: %s', (_, seen, watermark, until) =>
+  ['only the last reply', 'd', 0, 0],
+  ['all replies after the watermark', 'd', 12, 13],
+])('readUpToWatermark for a reader who has seen %s', (_, seen, watermark, until) =>
   expect(readUpToWatermark(replies, new Set(seen), watermark)).toBe(until),
 );

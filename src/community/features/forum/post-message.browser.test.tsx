@@ -7,7 +7,7 @@ import { JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/messa
 import { watchTabKey } from '#src/chat/timeline/message/row/tab-key.ts';
 import { PostMessage } from './post-message.tsx';
 
-test('the Tab key leads through a post and past its comments', async () => {
+test('Tab moves through the actions of a post, and then to its comments', async () => {
   const onReply = vi.fn<(message: TimelineMessage) => void>();
   const post = messageBy(MIRA, 'Who brings the telescope?');
   const { screen } = await renderMessages(

@@ -36,12 +36,12 @@ const THERE = [
 const OWN = [message('first', 'here', 2), message('gone', 'here', 3), message('last', 'here', 5)];
 
 test.each<[string, Partial<Placing>, Partial<TimelineTransport>, string]>([
-  ['among the others by their time', {}, {}, 'old first young last'],
-  ['with those that the address names', { named: ['gone'] }, {}, 'old first gone young last'],
+  ['among the others by time', {}, {}, 'old first young last'],
+  ['and keeps those named in the URL', { named: ['gone'] }, {}, 'old first gone young last'],
   ['as far back as the channel is loaded', { span: { from: 2 } }, { hasMore: true }, 'first young last'],
-  ['from its beginning once all of it is loaded', { span: { from: 2 } }, {}, 'old first young last'],
-  ['without what is taken for spam there', { quarantined: 'old' } as object, {}, 'first young last'],
-])('messages stand in their topic %s', (_, placing, more, texts) => {
+  ['from the beginning once the whole channel is loaded', { span: { from: 2 } }, {}, 'old first young last'],
+  ['except those quarantined in their own channel', { quarantined: 'old' } as object, {}, 'first young last'],
+])('transportWithTopics places moved messages %s', (_, placing, more, texts) => {
   const { quarantined } = placing as { readonly quarantined?: string };
   const arrivals = [
     {

@@ -5,7 +5,7 @@ import { popularHashtags } from './popular-hashtags.ts';
 const message = (id: string, pubkey: string, created_at: number, hashtags: readonly string[], channel = 'harbour') =>
   ({ id, pubkey, created_at, tags: [['channel', channel], ...hashtags.map((tag) => ['t', tag])] }) as TimelineMessage;
 
-test('hashtags count once a message, with the other words for them, within the time that is asked for', () => {
+test('popularHashtags counts a hashtag and its aliases once per message within the time range', () => {
   const messages = [
     message('a', 'ann', 10, ['Boats', 'ships', 'no tag']),
     message('a', 'ann', 10, ['boats']),

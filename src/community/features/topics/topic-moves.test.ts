@@ -28,35 +28,39 @@ const fold = (...entries: readonly PlainRumor[]) =>
 const placeOf = (...entries: readonly PlainRumor[]) => fold(...entries).get(MESSAGE)?.destinations;
 
 test.each<[string, readonly PlainRumor[], readonly string[] | undefined]>([
-  ['a later entry counts', [entry({ destinations: [FILMS] }, { ms: 2 }), entry({ destinations: [MUSIC] })], [FILMS]],
+  ['the latest entry counts', [entry({ destinations: [FILMS] }, { ms: 2 }), entry({ destinations: [MUSIC] })], [FILMS]],
   [
-    'of one moment the greater id counts',
+    'of two entries with the same time, the greater id counts',
     [entry({ destinations: [FILMS] }, { rumorId: hex('f') as never }), entry({ destinations: [MUSIC] })],
     [FILMS],
   ],
-  ['a topic is added to the channel', [entry({ destinations: [MUSIC], op: 'add' })], [CHAT, MUSIC]],
+  ['“add” keeps a message in its own channel', [entry({ destinations: [MUSIC], op: 'add' })], [CHAT, MUSIC]],
   [
-    'a topic is added to those before',
+    '“add” keeps the topics of earlier entries',
     [entry({ destinations: [MUSIC] }), entry({ destinations: [FILMS, MUSIC], op: 'add' }, { ms: 2 })],
     [MUSIC, FILMS],
   ],
   [
-    'an entry that has come without those before says where the message was',
+    '“add” uses its bases if earlier entries are missing',
     [entry({ destinations: [FILMS], op: 'add', bases: { [MESSAGE]: [MUSIC, HIDDEN] } })],
     [MUSIC, FILMS],
   ],
-  ['older programs name one topic', [entry({ destination: MUSIC })], [MUSIC]],
-  ['a hidden channel spoils the entry', [entry({ destinations: [MUSIC, HIDDEN] })], undefined],
-  ['a deleted topic takes no other along', [entry({ destinations: [DELETED, MUSIC] })], [MUSIC]],
-  ['a message comes back from a deleted topic', [entry({ destinations: [DELETED] })], undefined],
-  ['others move nothing', [entry({ destinations: [MUSIC] }, { author: 'mallory' as never })], undefined],
-  ['another community moves nothing', [entry({ destinations: [MUSIC], community: hex('9') })], undefined],
-  ['a message has 100 topics at most', [entry({ destinations: Array(101).fill(MUSIC) })], undefined],
-])('%s', (_, entries, destinations) => {
+  ['the single destination of older versions is read', [entry({ destination: MUSIC })], [MUSIC]],
+  ['an entry with a hidden channel is ignored', [entry({ destinations: [MUSIC, HIDDEN] })], undefined],
+  ['a deleted topic is dropped from an entry', [entry({ destinations: [DELETED, MUSIC] })], [MUSIC]],
+  ['a message returns to its channel if its topic is deleted', [entry({ destinations: [DELETED] })], undefined],
+  [
+    'an entry by a member without the permission is ignored',
+    [entry({ destinations: [MUSIC] }, { author: 'mallory' as never })],
+    undefined,
+  ],
+  ['an entry for another community is ignored', [entry({ destinations: [MUSIC], community: hex('9') })], undefined],
+  ['an entry with more than 100 topics is ignored', [entry({ destinations: Array(101).fill(MUSIC) })], undefined],
+])('foldTopicMoves: %s', (_, entries, destinations) => {
   expect(placeOf(...entries)).toEqual(destinations);
 });
 
-test('answers follow what they answer, in its own channel only', () => {
+test('a reply has the topics of its root, but only in the same channel', () => {
   const moves = fold(entry({ destinations: [MUSIC] }));
   const answer = (channel: string, tags: string[][] = []) => ({
     id: hex('2'),
@@ -69,7 +73,7 @@ test('answers follow what they answer, in its own channel only', () => {
   expect([...moveSourcesOf(fold(entry({ destinations: [CHAT] })))]).toEqual([]);
 });
 
-test('a message takes the answers below it along, and the answers to those', () => {
+test('withReplies adds direct and nested replies', () => {
   const comment = (id: string, ...answered: string[]) =>
     ({ id, kind: 1111, tags: answered.map((one) => ['e', one]) }) as unknown as TimelineMessage;
   const first = { id: 'first', kind: 9, tags: [] } as unknown as TimelineMessage;

@@ -17,17 +17,17 @@ const TOPICS = [
 const RECENT: Readonly<Record<string, number>> = { Wrecks: 2, Sea: 1 };
 
 test.each([
-  ['the top of the tree, and what has lost its place', {}, ['Ebb', 'Flow', 'Sea', 'Wrecks']],
-  ['the newest first', { sort: 'recent' }, ['Wrecks', 'Sea', 'Ebb', 'Flow']],
-  ['what stands below a topic', { inside: 'Sea' as ChannelId }, ['Tides']],
-  ['what the reader calls so, or something above it', { search: 'MEER' }, ['Sea', 'Tides']],
-  ['also what stands in a circle', { search: 'flow / ebb' }, ['Ebb']],
-] as const)('the page lists %s', (_, choice: Partial<TopicChoice>, names) => {
+  ['the top level, including topics without a valid parent', {}, ['Ebb', 'Flow', 'Sea', 'Wrecks']],
+  ['topics with the latest activity first', { sort: 'recent' }, ['Wrecks', 'Sea', 'Ebb', 'Flow']],
+  ['the topics below another one', { inside: 'Sea' as ChannelId }, ['Tides']],
+  ['topics whose path matches in the reader’s language', { search: 'MEER' }, ['Sea', 'Tides']],
+  ['a match within a cycle of topics', { search: 'flow / ebb' }, ['Ebb']],
+] as const)('listTopics returns %s', (_, choice: Partial<TopicChoice>, names) => {
   const all = { search: '', inside: undefined, sort: 'name', ...choice } as const;
   expect(listTopics(TOPICS, all, 'de', (id) => RECENT[id] ?? 0).map(({ name }) => name)).toEqual(names);
 });
 
-test('a topic is called as in the reader’s language, or as whoever made it has called it', () => {
+test('topicPathText uses the names in the reader’s language, or else the original ones', () => {
   expect(['pt-BR', 'de', 'en'].map((locale) => topicPathText(TOPICS[1]!, TOPICS, locale))).toEqual([
     'Sea / Marés',
     'Meer / Tides',

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import { openKeyCommunity } from '#src/community/sync/rekey/key-community.fixture.ts';
 
-test('who was banned and let in again can come by an invite link from before the ban', async () => {
+test('an unbanned member can join by an invite link from before the ban', async () => {
   const harbour = await openKeyCommunity();
   const mod = await harbour.deviceOf('mod');
   // Imported late, to use the device's module instances.
@@ -24,28 +24,25 @@ test('who was banned and let in again can come by an invite link from before the
 test.each([
   ['the next', 1n],
   ['a later', 2n],
-])(
-  'who was away finds the way to the present root, although the founder of %s one is banned by now',
-  async (_, epoch) => {
-    const harbour = await openKeyCommunity();
-    const { eve, mod: founder } = harbour.members;
-    const [alice, mod, owner] = [
-      await harbour.deviceOf('alice'),
-      await harbour.deviceOf('mod'),
-      await harbour.deviceOf('owner'),
-    ];
-    const { liftBanOnOlderRoots } = await import('./lift-ban-on-older-roots.ts');
-    for (const device of [alice, mod, owner]) await device.join();
-    if (epoch > 1n) await owner.refound({});
-    await mod.follow();
-    await mod.refound({ exclude: [eve.pubkey] });
-    await owner.follow();
-    await owner.ban(founder.pubkey);
-    await owner.state();
-    await liftBanOnOlderRoots(owner.access.pool, owner.community, 0);
-    await alice.follow();
-    expect(alice.community.rootEpoch).toBe(epoch);
-    expect(alice.community.root).toEqual(owner.community.root);
-    await harbour.close();
-  },
-);
+])('a device follows to the current root, even if the creator of %s one is banned by now', async (_, epoch) => {
+  const harbour = await openKeyCommunity();
+  const { eve, mod: founder } = harbour.members;
+  const [alice, mod, owner] = [
+    await harbour.deviceOf('alice'),
+    await harbour.deviceOf('mod'),
+    await harbour.deviceOf('owner'),
+  ];
+  const { liftBanOnOlderRoots } = await import('./lift-ban-on-older-roots.ts');
+  for (const device of [alice, mod, owner]) await device.join();
+  if (epoch > 1n) await owner.refound({});
+  await mod.follow();
+  await mod.refound({ exclude: [eve.pubkey] });
+  await owner.follow();
+  await owner.ban(founder.pubkey);
+  await owner.state();
+  await liftBanOnOlderRoots(owner.access.pool, owner.community, 0);
+  await alice.follow();
+  expect(alice.community.rootEpoch).toBe(epoch);
+  expect(alice.community.root).toEqual(owner.community.root);
+  await harbour.close();
+});

@@ -100,7 +100,7 @@ beforeEach(async () => {
   return device.close;
 });
 
-test('a ban hides, strips and locks out, and nothing of it comes back when it is lifted', async () => {
+test('a ban removes roles and changes the keys, and lifting it does not restore the roles', async () => {
   const channel = randomKey32();
   const fields = nextEditionFields(await fold(), device.community.id, mod.pubkey, channel);
   await publishAs(mod, buildChannelEdition(channel, { name: 'pier', private: false }, fields));
@@ -124,18 +124,18 @@ test('a ban hides, strips and locks out, and nothing of it comes back when it is
   expect(state.channels.get(bytesToHex(channel))?.name).toBe('pier');
 });
 
-test('who bans right after the page was opened has the member list read first', async () => {
+test('banMembers reads the member list first if that has not been read yet', async () => {
   clearPlaneMark(device.community, 'walked');
   expect(await banMembers(accessOf(owner), { targets: [ana.pubkey] })).toMatchObject({ rekeyed: true });
 });
 
-test('a ban adds to what others have banned, also when this device has not heard of it yet', async () => {
+test('a ban keeps another moderator’s bans that the device has not received yet', async () => {
   await banElsewhere(mod, [ben.pubkey]);
   await banMembers(accessOf(owner), { targets: [ana.pubkey] });
   expect(new Set((await fold()).banned)).toEqual(new Set([ana.pubkey, ben.pubkey]));
 });
 
-test('only who outranks somebody bans or kicks them, and who may not give roles takes none', async () => {
+test('only higher members can ban or kick, and roles are removed only with the permission for it', async () => {
   const refused: [Member, Member][] = [
     [ben, ana],
     [guard, mod],
@@ -156,7 +156,7 @@ test('only who outranks somebody bans or kicks them, and who may not give roles 
   expect((await fold()).roster.grants.map(({ member }) => member)).toContain(ana.pubkey);
 });
 
-test('whoever changes the keys without the rest of the member list waits for no more of it', async () => {
+test('rotateKeys does not wait for the member list once the user has chosen to continue', async () => {
   clearPlaneMark(device.community, 'walked');
   const eva = newMember();
   const join = buildJoinRumor(eva.pubkey, Date.now());
@@ -168,7 +168,7 @@ test('whoever changes the keys without the rest of the member list waits for no 
   expect(refound.mock.lastCall?.[0]).toMatchObject({ keep: [owner.pubkey, eva.pubkey], onlyKeep: true });
 });
 
-test('a ban that could not change the keys is finished later', async () => {
+test('a ban that failed to change the keys is completed by resumeBanRotation', async () => {
   refound.mockRejectedValueOnce(new Error('no relay'));
   const outcome = await banMembers(accessOf(mod), { targets: [ana.pubkey] });
   expect([outcome.rekeyed, outcome.publicBan]).toEqual([false, false]);
@@ -178,7 +178,7 @@ test('a ban that could not change the keys is finished later', async () => {
   expect([pendingOf(mod), await resumeBanRotation(accessOf(mod))]).toEqual([undefined, 'none']);
 });
 
-test('a ban that somebody else lifts before it is finished locks nobody out, now or later', async () => {
+test('an unfinished ban that another moderator has lifted does not change the keys', async () => {
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(accessOf(mod), { targets: [ana.pubkey] });
   await banElsewhere(owner, []);
@@ -186,7 +186,7 @@ test('a ban that somebody else lifts before it is finished locks nobody out, now
   expect(refound).toHaveBeenCalledOnce();
 });
 
-test('whoever joins once a ban is known gets no new keys: it may be the banned one again', async () => {
+test('members who join after a ban has begun do not get the new keys', async () => {
   const joinAs = ({ pubkey, sk }: Member) =>
     publishGuestbookEntry(device.pool, device.community, accessOf({ pubkey, sk }).user, { type: 'join' });
   await joinAs(ben);
@@ -205,7 +205,7 @@ test('whoever joins once a ban is known gets no new keys: it may be the banned o
   expect(kept).toEqual(Array(3).fill({ keep: [owner.pubkey, ben.pubkey], onlyKeep: true }));
 });
 
-test('whoever joins after an unfinished ban was lifted gets the new keys of the next one', async () => {
+test('a member who joins after an unfinished ban was lifted gets the next new keys', async () => {
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(accessOf(mod), { targets: [ana.pubkey] });
   await unbanMember(accessOf(mod), ana.pubkey);
@@ -217,8 +217,8 @@ test('whoever joins after an unfinished ban was lifted gets the new keys of the 
 
 test.each([
   ['a ban', () => banMembers(accessOf(mod), { targets: [ana.pubkey] })],
-  ['one that is finished later', () => resumeBanRotation(accessOf(mod))],
-])('who is banned while %s changes the keys is still to be locked out', async (_, changeKeys) => {
+  ['a resumed ban', () => resumeBanRotation(accessOf(mod))],
+])('a member who is banned while %s changes the keys is excluded by another change', async (_, changeKeys) => {
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(accessOf(mod), { targets: [ana.pubkey] });
   let next: Promise<unknown> | undefined;
@@ -233,7 +233,7 @@ test.each([
   expect(pendingOf(mod)).toBeUndefined();
 });
 
-test('a ban whose tab was closed before anything had left is done whole', async () => {
+test('a ban whose tab closed before any event was sent is completed later', async () => {
   const { pubkey } = guard;
   const targets = [pubkey];
   const keep = [owner.pubkey];
@@ -245,7 +245,7 @@ test('a ban whose tab was closed before anything had left is done whole', async 
   expect((await fold()).roster.grants.map(({ member }) => member)).not.toContain(pubkey);
 });
 
-test('invite links of who is banned keep nobody in the community', async () => {
+test('invite links of a banned member do not prevent a change of keys', async () => {
   await giveInviteLink(mod);
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(accessOf(owner), { targets: [mod.pubkey] });
@@ -253,7 +253,7 @@ test('invite links of who is banned keep nobody in the community', async () => {
   expect((await banMembers(accessOf(owner), { targets: [ana.pubkey] })).rekeyed).toBe(true);
 });
 
-test('invite links of who may not invite any more keep nobody in the community either', async () => {
+test('invite links of a member who can no longer invite do not prevent a change of keys', async () => {
   const access = accessOf(owner);
   await setEveryone(access, { permissions: DEFAULT_EVERYONE_PERMISSIONS });
   const host = await createRole(access, { name: 'host', color: 0, permissions: P.CREATE_INVITE });
@@ -264,7 +264,7 @@ test('invite links of who may not invite any more keep nobody in the community e
   expect((await banMembers(access, { targets: [guard.pubkey] })).rekeyed).toBe(true);
 });
 
-test('a ban leaves the door open that the settings name, unless whoever made it has to go', async () => {
+test('a ban keeps the keys of the site’s invite link, unless the link’s creator is banned', async () => {
   const door = newMember().pubkey;
   const url = buildInviteLink('https://ostrel.example', door, new Uint8Array(16), []);
   const settings = { OSTREL_APPLY: '', OSTREL_INVITE_URL: url };
@@ -286,14 +286,14 @@ test('a ban leaves the door open that the settings name, unless whoever made it 
   expect(await ban(owner, mod)).toBe(true);
 });
 
-test('a ban that reached no relay locks nobody out', async () => {
+test('a ban that all relays refuse does not change the keys', async () => {
   for (const relay of device.relays) relay.script({ refuseEvents: 'blocked: no' });
   await expect(banMembers(accessOf(mod), { targets: [ana.pubkey] })).rejects.toThrow('blocked: no');
   expect(await resumeBanRotation(accessOf(mod))).toBe('none');
   expect(refound).not.toHaveBeenCalled();
 });
 
-test('while others hold invite links only private channels get new keys, unless somebody insists', async () => {
+test('while others have invite links, only private channels get new keys without forceRotate', async () => {
   const [held, other] = [randomKey32(), randomKey32()];
   const ids = [held, other].map((id) => bytesToHex(id) as ChannelId) as [ChannelId, ChannelId];
   const key = { id: held, key: randomKey32(), epoch: 0n, name: 'vault', priors: [] };
@@ -324,7 +324,7 @@ test('while others hold invite links only private channels get new keys, unless 
   expect(await resumeBanRotation(access)).toBe('finished');
 });
 
-test('nothing is written when the keys would have to change and can’t', async () => {
+test('banMembers writes nothing if the keys have to change but cannot', async () => {
   const sent = device.relays[0].events.length;
   const targets = [ana.pubkey];
   const ban = (access: ModerationAccess) => banMembers(access, { targets });
@@ -335,7 +335,7 @@ test('nothing is written when the keys would have to change and can’t', async 
   expect([device.relays[0].events.length, pendingOf(owner)]).toEqual([sent, undefined]);
 });
 
-test('a kick does not wait for a relay that never answers', async () => {
+test('a kick does not wait for a silent relay', async () => {
   const deadlines = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => new AbortController().signal);
   onTestFinished(() => deadlines.mockRestore());
   device.relays[1].script({ silent: true });
@@ -343,7 +343,7 @@ test('a kick does not wait for a relay that never answers', async () => {
   expect(kicked).toEqual([ana.pubkey]);
 });
 
-test('who is kicked loses membership and roles, one failure aside, and can join again', async () => {
+test('kickMembers removes membership and roles, and reports members who failed or were skipped', async () => {
   for (const member of [ana, ben, guard])
     await publishGuestbookEntry(device.pool, device.community, accessOf(member).user, { type: 'join' });
   expect((await members()).size).toBe(3);

@@ -13,10 +13,10 @@ const [owner, guard, host, ann] = ['0', '1', '2', '3'].map((digit) => digit.repe
 ];
 
 test.each([
-  ['not if kicked by somebody who manages roles', P.KICK | P.MANAGE_ROLES, host, false],
-  ['if kicked by somebody who may only kick', P.KICK, host, true],
-  ['not without having any', P.KICK, ann, false],
-])('a member keeps their roles: %s', (_, permissions, member, isKept) => {
+  ['false if the moderator can manage roles', P.KICK | P.MANAGE_ROLES, host, false],
+  ['true if the moderator can only kick', P.KICK, host, true],
+  ['false for a member without roles', P.KICK, ann, false],
+])('keepsRoles of a kicked member is %s', (_, permissions, member, isKept) => {
   const roleOf = (roleId: string, position: number, bits: bigint) =>
     ({ roleId, name: roleId, position, permissions: bits, scope: { kind: 'server' }, color: 0 }) as Role;
   const state = controlStateWith({

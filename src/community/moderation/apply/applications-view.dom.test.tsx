@@ -61,7 +61,7 @@ const shown = () => screen?.querySelector('dd')?.textContent;
 const row = (text: string) =>
   [...(screen?.querySelectorAll('button') ?? [])].find(({ textContent }) => textContent.includes(text));
 
-test('letters lead through the applications, but not while they choose from a menu', async () => {
+test('the J key selects the next application, but not while a menu has the focus', async () => {
   open([recordOf('I sail', 2), recordOf({ option: 'o1' }, 1)]);
   const menu = document.body.appendChild(document.createElement('div'));
   menu.setAttribute('role', 'menu');
@@ -77,7 +77,7 @@ test('letters lead through the applications, but not while they choose from a me
   await vi.waitFor(() => expect(shown()).toBe('I row'));
 });
 
-test('when no relay shows its applications, that is said', async () => {
+test('an error is shown if no relay returns the applications', async () => {
   open();
   await vi.waitFor(() => expect(screen?.textContent).toContain("Couldn't load the applications"));
 });

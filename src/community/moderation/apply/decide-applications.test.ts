@@ -101,7 +101,7 @@ async function stateOf({ pubkey, sk }: FixtureMember, letter: string) {
   return applicantState([{ ...own, content }, ...(await read(pubkey, sk))], pubkey, access.formKey.pk);
 }
 
-test('only staff answer an application, and only in the name of the form', async () => {
+test('only staff can decide applications, and applicants ignore answers by other keys', async () => {
   const [ana, bo, stranger] = [newMember(), newMember(), newMember()];
   await apply(ana, 'a', 'I sail');
   await apply(bo, 'b', 'I sell sails');
@@ -131,7 +131,7 @@ test('only staff answer an application, and only in the name of the form', async
   expect((await entryOf(bo)).decision).toMatchObject({ ...decision, by: device.owner.pubkey });
 });
 
-test('who answers what another of the staff has just settled changes nothing, unless they have seen that', async () => {
+test('a decision does not replace another moderator’s decision that the user has not seen', async () => {
   const [ana, mod] = [newMember(), newMember()];
   await setStaffTier(device.access(), { member: mod.pubkey, tier: 'admin' });
   await apply(ana, 'a', 'I sail');
@@ -149,7 +149,7 @@ test('who answers what another of the staff has just settled changes nothing, un
   expect((await stateOf(ana, 'a')).kind).toBe('approved');
 });
 
-test('an answer that no relay takes is sent later, as the staff have settled the application', async () => {
+test('an answer that no relay accepts is sent later from the outbox', async () => {
   const ana = newMember();
   await apply(ana, 'a', 'I sail');
   const [entry] = await readQueue();
@@ -164,7 +164,7 @@ test('an answer that no relay takes is sent later, as the staff have settled the
   expect([(await stateOf(ana, 'a')).kind, await listOutbox()]).toEqual(['rejected', []]);
 });
 
-test('staff see an application as decided only when its answer is stored', async () => {
+test('a decision is shown to staff only once the answer to the applicant is stored', async () => {
   const ana = newMember();
   await apply(ana, 'a', 'I sail');
   const [entry] = await readQueue();
@@ -182,7 +182,7 @@ test('staff see an application as decided only when its answer is stored', async
 test.each<[string, () => void]>([
   ['the signer refuses', () => vi.spyOn(device.user.signer, 'signEvent').mockRejectedValue(new Error('refused'))],
   ['no relay accepts', () => device.relays.forEach((relay) => relay.script({ refuseEvents: () => 'error: busy' }))],
-])('nobody gets an answer by a decision that %s', async (_, refuse) => {
+])('the applicant gets no answer if %s the decision', async (_, refuse) => {
   const ana = newMember();
   await apply(ana, 'a', 'I sail');
   const [entry] = await readQueue();
@@ -191,7 +191,7 @@ test.each<[string, () => void]>([
   expect([await listOutbox(), (await stateOf(ana, 'a')).kind]).toEqual([[], 'pending']);
 });
 
-test('hundreds of applications can be marked as spam at once', async () => {
+test('350 applications can be marked as spam in one call', async () => {
   const targets = Array.from({ length: 350 }, () => ({ applicant: newMember().pubkey, id: idOf('a') }));
   await markApplicationsAsSpam(access, targets);
   const records = await read(access.formKey.pk, access.formKey.sk);
@@ -199,7 +199,7 @@ test('hundreds of applications can be marked as spam at once', async () => {
   expect(new Set(marked.map((target) => JSON.stringify(target)))).toHaveLength(350);
 });
 
-test('who comes back too early, or sends what others have sent, stands out', async () => {
+test('a repeated application keeps its spam mark, and identical answers are grouped', async () => {
   const [ana, bo, cy] = [newMember(), newMember(), newMember()];
   const now = nowSeconds();
   await apply(ana, 'a', 'Let me in, please!', {}, now - 9);
@@ -217,7 +217,7 @@ test('who comes back too early, or sends what others have sent, stands out', asy
   expect(duplicateAnswerGroups(queue).get(bo.pubkey)).toEqual([bo.pubkey, ana.pubkey]);
 });
 
-test('what a signer does not open at the moment is opened at the next look', async () => {
+test('records that the signer fails to decrypt are decrypted on the next read', async () => {
   await apply(newMember(), 'a', 'I sail');
   const { pk, sk } = access.formKey;
   const signer = new SecretKeySigner(sk);
@@ -227,7 +227,7 @@ test('what a signer does not open at the moment is opened at the next look', asy
   expect(await readApplyRecords(device.pool, { ...search, readers: [{ pubkey: pk, signer }] })).toHaveLength(1);
 });
 
-test('whoever was approved before the keys changed gets an invite to the new ones, from one of the staff', async () => {
+test('renewApprovals sends the new keys to approved applicants who have not joined yet', async () => {
   const [ana, bo, cy] = [newMember(), newMember(), newMember()];
   for (const who of [ana, bo, cy]) await apply(who, 'a', 'I sail');
   for (const entry of await readQueue()) await approveApplication(access, entry);
@@ -267,7 +267,7 @@ test('whoever was approved before the keys changed gets an invite to the new one
   expect(await renewApprovals(access, signal)).toBe(0);
 });
 
-test('hundreds of empty events hide no application, and cost no opening', async () => {
+test('600 empty events do not hide an application, and most of them are not decrypted', async () => {
   const ana = newMember();
   await apply(ana, 'a', 'I sail', {}, nowSeconds() - 60);
   const tags = [
@@ -292,7 +292,7 @@ test('hundreds of empty events hide no application, and cost no opening', async 
   expect(next.map(({ sender }) => sender)).toEqual([ana.pubkey, bo.pubkey]);
 });
 
-test('an approval into a copy of the community, with its real entries, is followed by nobody unasked', async () => {
+test('isInviteVouched rejects an invite to a copy of the community with its real entries', async () => {
   const { community, pool, user } = access;
   const control = await device.state();
   const bundleOf = (keys: typeof community) => presentBundle({ community: keys, user }, control, { channels: [] });

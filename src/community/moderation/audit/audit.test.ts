@@ -28,7 +28,7 @@ const edition = (id: number, version: bigint, hash: number, prevHash?: number) =
     ...(prevHash && { prevHash: bytes(prevHash) }),
   }) as ControlEdition;
 
-test('an entry counts as applied, replaced or refused, by the chain behind what the community stands by', () => {
+test('classifyEditionValidity follows the chain of editions behind the current one', () => {
   const [first, second, third, rival] = [
     edition(1, 1n, 11),
     edition(2, 2n, 12, 11),
@@ -46,7 +46,7 @@ test('an entry counts as applied, replaced or refused, by the chain behind what 
   expect(new Set(classifyEditionValidity(all, undefined).values())).toEqual(new Set(['unknown']));
 });
 
-test('the log leaves out what strangers have tried', () => {
+test('editionsToList omits rejected editions by strangers', () => {
   const [known, stranger] = ['a', 'b'].map((letter) => letter.repeat(64) as Pubkey);
   const editions = [known, stranger, stranger].map((author, at) => ({ ...edition(at, 1n, at), author: author! }));
   const validity = new Map(
@@ -57,7 +57,7 @@ test('the log leaves out what strangers have tried', () => {
 
 const NOWHERE = { community: undefined, state: undefined };
 
-test('the log says what somebody did to roles and categories, also what it can no longer name', () => {
+test('auditRowOf describes changes of roles and categories, and those of an unknown kind', () => {
   const community = new CommunityFixture(true);
   const { ids, owner } = community;
   const said = (vsk: string, entity: string, content: string) => {
@@ -89,7 +89,7 @@ test('the log says what somebody did to roles and categories, also what it can n
 
 const schnorrKey = getPublicKey(bytes(1)) as Pubkey;
 
-test('the log names who changed the keys, once for each change', () => {
+test('keyChangesOf returns each change of keys once, with its author', () => {
   const [owner, guest, ...streams] = ['a', 'b', 'c', 'd'].map((letter) => letter.repeat(64) as Pubkey);
   const partOf = (author: Pubkey, streamPk: Pubkey, ms: number): PlainRumor[] =>
     buildSnapshotRumors(author, [schnorrKey], 'e'.repeat(64), ms).map((rumor) => ({

@@ -6,7 +6,7 @@ import type { BanRequest } from '../actions/ban-members.ts';
 import { BanMemberDialog, type BanMemberDialogProps } from './ban-member-dialog.tsx';
 import { RotateKeysDialog } from './rotate-keys-dialog.tsx';
 
-test('a ban that takes its time shows how far it is, and that the banned member reads on until then', async () => {
+test('the ban dialog shows its progress, and that the banned member can still read until it ends', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   onTestFinished(() => void vi.unstubAllGlobals());
   const onConfirm: BanMemberDialogProps['onConfirm'] = ({ onPhase, onRekeyProgress }) => {
@@ -49,7 +49,7 @@ const DIALOGS = [
 ] as const;
 
 test.each(DIALOGS)(
-  '%s: no member list holds it up for ever, as those known by then can be enough',
+  '%s: after ten minutes, the dialog offers to continue with the known members',
   async (action, show) => {
     vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
     onTestFinished(() => void vi.useRealTimers().unstubAllGlobals());

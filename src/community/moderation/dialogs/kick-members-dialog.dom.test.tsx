@@ -5,7 +5,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { pressButton, showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { KickMembersDialog, type KickMembersDialogProps } from './kick-members-dialog.tsx';
 
-test('each further try is for those alone whom the one before has not reached', async () => {
+test('a retry includes only the members whom earlier attempts did not kick', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   onTestFinished(() => void vi.unstubAllGlobals());
   const targets = [newMember().pubkey, newMember().pubkey];

@@ -4,7 +4,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { MemberNicknameDialog } from './member-nickname-dialog.tsx';
 
-test('Enter keeps a nickname that is too long on the screen', async () => {
+test('Enter does not submit a nickname that is too long', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   onTestFinished(() => void vi.unstubAllGlobals());
   const onClose = vi.fn<() => void>();

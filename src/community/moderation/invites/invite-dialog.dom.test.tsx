@@ -14,9 +14,9 @@ import { InviteDialog } from './invite-dialog.tsx';
 const me = newMember();
 
 test.each([
-  ['whoever may create invites gets links, whatever else they may do', true, 'Or share a link'],
-  ['everybody else reads who makes them', false, 'Invite links are made by the staff here.'],
-])('%s', async (_, createInvite, text) => {
+  ['a member who can create invites gets links', true, 'Or share a link'],
+  ['other members see who creates the links', false, 'Invite links are made by the staff here.'],
+])('InviteDialog: %s', async (_, createInvite, text) => {
   await openScreenRelay();
   signIn(me);
   const control = { liveInviteLinks: new Set(), roster: { roles: [], grants: [] } };
@@ -31,7 +31,7 @@ test.each([
   await vi.waitFor(() => expect(document.body.textContent).toContain(text), 5_000);
 });
 
-test('"Invite" hands out a link as long as it leads to the present keys, and a new one after that', async () => {
+test('“Invite” copies the existing link while its keys and relays are current, or else a new one', async () => {
   const device = await openSignedInDevice({ owner: me });
   const copied: string[] = [];
   vi.stubGlobal('navigator', { clipboard: { writeText: async (text: string) => void copied.push(text) } });

@@ -20,7 +20,7 @@ const SignedIn = ({ children }: { readonly children: ReactNode }) => (
   <CurrentUserContext value={useCurrentUser()}>{children}</CurrentUserContext>
 );
 
-test('an updated listing keeps its link, and one that is taken down is so on every relay of Discover', async () => {
+test('an updated listing keeps its link, and unpublishing deletes it on all Discover relays', async () => {
   const device = await openSignedInDevice({ owner });
   const { idHex } = device.community;
   const relay = device.relays[0];

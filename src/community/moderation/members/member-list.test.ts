@@ -59,7 +59,7 @@ const rows = buildMemberRows({
   suspicious: new Set(),
 });
 
-test('each member says where they come from, and how sure that is', () => {
+test('buildMemberRows returns how and when each member joined', () => {
   const factsOf = (person: Person) => rows.find(({ pubkey }) => pubkey === key(person));
   expect(factsOf('fay')).toMatchObject({ joinKind: 'observed', joinMs: undefined, behind: true, lastSeenMs: 90 });
   expect(factsOf('dov')).toMatchObject({ joinKind: 'snapshot', joinMs: 30, behind: false });
@@ -70,14 +70,18 @@ test('each member says where they come from, and how sure that is', () => {
 });
 
 test.each<[string, Parameters<typeof filterMemberRows>[1], Person[]]>([
-  ['everybody but those who were left out', {}, ['ana', 'ben', 'cai', 'dov', 'fay']],
-  ['those who were left out', { omittedOnly: true }, ['eli']],
+  ['all members except omitted ones', {}, ['ana', 'ben', 'cai', 'dov', 'fay']],
+  ['omitted members', { omittedOnly: true }, ['eli']],
   ['holders of a role', { roleIds: ['captain'] }, ['ben']],
-  ['those without any', { noRole: true }, ['ana', 'dov', 'fay']],
-  ['those with old keys', { behindOnly: true }, ['fay']],
-  ['a name', { query: ' Smith ', nameMatch: (_, query) => query === 'smith' }, ['ana', 'ben', 'cai', 'dov', 'fay']],
-  ['the beginning of a key', { query: 'CA', nameMatch: () => false }, ['cai']],
-])('the list can be cut down to %s', (_, filter, expected) => {
+  ['members without a role', { noRole: true }, ['ana', 'dov', 'fay']],
+  ['members with old keys', { behindOnly: true }, ['fay']],
+  [
+    'members with a matching name',
+    { query: ' Smith ', nameMatch: (_, query) => query === 'smith' },
+    ['ana', 'ben', 'cai', 'dov', 'fay'],
+  ],
+  ['a member by the beginning of the key', { query: 'CA', nameMatch: () => false }, ['cai']],
+])('filterMemberRows returns %s', (_, filter, expected) => {
   const found = filterMemberRows(rows, filter).map(({ pubkey }) => pubkey);
   expect(found.toSorted()).toEqual(keys(...expected));
 });
@@ -88,14 +92,14 @@ test.each<[MemberSort, Person[]]>([
   ['joined-oldest', ['ana', 'cai', 'dov', 'ben', 'fay']],
   ['seen', ['fay', 'ana', 'ben', 'cai', 'dov']],
   ['name', ['fay', 'dov', 'cai', 'ben', 'ana']],
-])('sorted by %s, who is under suspicion still comes first', (sort, expected) => {
+])('sorted by %s, suspicious members still come first', (sort, expected) => {
   const compareNames = (a: Pubkey, b: Pubkey) => (a < b ? 1 : -1);
   const suspect = { ...rows[0]!, pubkey: 'zoe' as Pubkey, suspicious: true, isOwner: false };
   const sorted = sortMemberRows([...filterMemberRows(rows, {}), suspect], sort, compareNames);
   expect(sorted.map(({ pubkey }) => pubkey)).toEqual(['zoe', ...expected]);
 });
 
-test('shift takes everybody up to there along, and who is no longer shown is no longer chosen', () => {
+test('Shift selects a range of members, and those no longer shown are deselected', () => {
   const shown = keys(...people);
   const one = toggleMemberSelection(NO_SELECTION, shown, key('ben'), false);
   const range = toggleMemberSelection(one, shown, key('dov'), true);

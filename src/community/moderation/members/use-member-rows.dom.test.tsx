@@ -37,7 +37,7 @@ afterEach(async () => {
   clearFoldCache();
 });
 
-test('who was left out when the keys changed, or has gone, is told from the others whatever role they hold', async () => {
+test('useMemberRows marks members omitted by a change of keys, and drops those who left', async () => {
   const town = new InvitedCommunity([relay.url], me);
   const root = randomKey32();
   const { controlPk: _, controlRoot: __, ...rest } = town.community;

@@ -35,7 +35,7 @@ async function readBy({ access, community }: KeyDevice): Promise<string[]> {
   return reports.map(({ isForFormerKey, rumor }) => `${rumor.content}${isForFormerKey ? ' (former key)' : ''}`);
 }
 
-test('staff read on what was sealed for keys that they had, also for one that lost against another', async () => {
+test('staff can read reports encrypted for former keys, even for keys that lost a conflict', async () => {
   const { deviceOf, members } = harbour;
   const [mod, otherMod, alice] = [await deviceOf('mod'), await deviceOf('otherMod'), await deviceOf('alice')];
   for (const device of [mod, otherMod, alice]) await device.join();
@@ -55,7 +55,7 @@ test('staff read on what was sealed for keys that they had, also for one that lo
   expect(await readBy(alice)).toEqual([]);
 });
 
-test('without a network the staff keep the reports they have, and hear that there is no answer', async () => {
+test('staff keep known reports if some relays fail, and loading rejects if no relay answers', async () => {
   const { deviceOf, relays } = harbour;
   const mod = await deviceOf('mod');
   await mod.join();
@@ -71,7 +71,7 @@ test('without a network the staff keep the reports they have, and hear that ther
   await expect(load()).rejects.toThrow('answered');
 });
 
-test('a report quotes nobody under another name, and hundreds of empty events hide none', async () => {
+test('a report quotes a message only if the reported member wrote it, and empty events hide none', async () => {
   const { deviceOf, members, relays } = harbour;
   const mod = await deviceOf('mod');
   await mod.join();

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { CommunityReport } from './load-community-reports.ts';
 import { orderReports } from './order-reports.ts';
 
-test('whoever sends many reports hides none of the others', () => {
+test('orderReports puts the first ten reports of each reporter before all further ones', () => {
   const by = (reporter: string, count: number) =>
     Array.from({ length: count }, (_, index) => ({ reporter, wrapId: `${reporter} ${index}` }));
   const sent = [...by('stranger', 12), ...by('busy member', 11), ...by('member', 1)] as unknown as CommunityReport[];

@@ -7,7 +7,7 @@ import { openTavrineReport, wrapReport } from './seal-report.ts';
 
 const reported = '0b'.repeat(32) as Pubkey;
 
-test('only the holders of the control key read a report, and only under the name of who has written it', async () => {
+test('a report can be read only with the control key, and not under a forged name', async () => {
   const controlKey = generateSecretKey();
   const controlPk = getPublicKey(controlKey) as Pubkey;
   const reporterKey = generateSecretKey();

@@ -27,7 +27,7 @@ const submit = () => act(async () => page.querySelector('form')!.requestSubmit()
 const nothing = () => {};
 const idle = { error: undefined, saving: false, onCancel: nothing };
 
-test('a permission that somebody may not give can be taken away, but not given', async () => {
+test('a permission that the user cannot give can be removed from a role, but not added', async () => {
   const save = vi.fn<(fields: RoleFields) => void>();
   await draw(
     <RankedRoleEditor
@@ -58,7 +58,7 @@ test('a permission that somebody may not give can be taken away, but not given',
   });
 });
 
-test('a template fills in the form of a new role, and the keyboard stays at the templates', async () => {
+test('a template fills in the form of a new role, and the focus stays on the template', async () => {
   const save = vi.fn<(fields: RoleFields) => void>();
   const blank = { name: 'New role', color: 0, permissions: 0n };
   const kicker = { name: 'Kicker', color: 0, permissions: P.KICK | P.BAN };
@@ -93,7 +93,7 @@ test('a template fills in the form of a new role, and the keyboard stays at the 
   expect(save.mock.lastCall?.[0]).toMatchObject({ name: 'Kicker', permissions: P.BAN });
 });
 
-test('an older role keeps the deleted channel that it was for, and black stands for no colour', async () => {
+test('RoleEditor keeps a role’s deleted channel, and saves black as no colour', async () => {
   const save = vi.fn<(role: Role) => void>();
   const role: Role = {
     roleId: 'a'.repeat(64),
@@ -125,7 +125,7 @@ test('an older role keeps the deleted channel that it was for, and black stands 
   });
 });
 
-test('what others change in a role while a form is open stays as they have changed it', async () => {
+test('saving a role keeps the changes that others have made while the form was open', async () => {
   const before: Role = {
     roleId: 'a'.repeat(64),
     name: 'Wardens',

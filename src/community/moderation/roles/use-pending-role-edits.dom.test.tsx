@@ -9,7 +9,7 @@ import { usePendingRoleEdits } from './use-pending-role-edits.ts';
 const member = 'a'.repeat(64) as Pubkey;
 const [painter, gardener, guard] = ['1', '2', '3'].map((digit) => digit.repeat(64)) as [string, string, string];
 
-test('what two moderators change of one member at once holds, and shows', async () => {
+test('concurrent changes to a member’s roles by two moderators are both kept and shown', async () => {
   const writes: { readonly change: MemberRolesChange['change']; readonly end: (error?: Error) => void }[] = [];
   const save = ({ change }: MemberRolesChange) =>
     new Promise<void>((resolve, reject) => {

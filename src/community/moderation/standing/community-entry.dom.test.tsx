@@ -59,7 +59,7 @@ function OtherServices() {
 }
 const askedForInvite = () => JSON.stringify(relay.received).includes(`"kinds":[${INVITE_BUNDLE_KIND}]`);
 
-test('a newcomer is taken in at once; who has left the community is asked first', async () => {
+test('a new user joins immediately, and a user who has left is asked first', async () => {
   const left = open({ entries: [], tombstones: [{ community_id, removed_at: 5 }] });
   await vi.waitFor(() => expect(left()).toContain('Join OSTREL with your current account.'));
   expect(askedForInvite()).toBe(false);
@@ -72,20 +72,20 @@ test('a newcomer is taken in at once; who has left the community is asked first'
   await vi.waitFor(() => expect([waits.includes(true), waits.at(-1)]).toEqual([true, false]));
 });
 
-test('the banned read what happened, and are offered nothing that is refused', async () => {
+test('a banned user sees the reason, and no offer to join', async () => {
   const screen = open({ entries: [], tombstones: [{ community_id, removed_at: 5, removed_by: 'ban' }] });
   await vi.waitFor(() => expect(screen()).toContain('A moderator banned you from the community'));
   expect(screen()).not.toContain('Join');
 });
 
-test('after its end nobody is offered to join the community again', async () => {
+test('a user who has left is not offered to rejoin a dissolved community', async () => {
   await writeDissolvedAt(community_id as CommunityId, 5_000);
   const screen = open({ entries: [], tombstones: [{ community_id, removed_at: 5 }] });
   await vi.waitFor(() => expect(screen()).toContain('This community was dissolved by its owner'));
   expect(screen()).not.toContain('Join');
 });
 
-test('somebody whose signer can only sign reads what is missing, instead of waiting for ever', async () => {
+test('a user whose signer cannot decrypt sees an error instead of a loading screen', async () => {
   localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'b', type: 'extension', pubkey: me.pubkey, data: null }]));
   await loadLogins();
   vi.stubGlobal('nostr', { getPublicKey: async () => me.pubkey });
@@ -93,7 +93,7 @@ test('somebody whose signer can only sign reads what is missing, instead of wait
   await vi.waitFor(() => expect(screen()).toContain('your browser extension can’t decrypt'));
 });
 
-test('whoever stands outside with one account goes back to another that is signed in here', async () => {
+test('a user outside the community can switch to another signed-in account', async () => {
   const other = newMember();
   const stored = JSON.parse(localStorage.getItem(LOGIN_KEY) ?? '[]') as object[];
   const login = { id: 'b', type: 'nsec', pubkey: other.pubkey, data: { nsec: nsecEncode(other.sk) } };

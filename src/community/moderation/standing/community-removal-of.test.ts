@@ -8,13 +8,13 @@ const ban = (banlistHeadAtSecs: number) => ({ banned: true, banlistHeadAtSecs })
 
 test.each<[string, Partial<OwnStanding>, string | undefined]>([
   ['a ban', ban(11), 'ban'],
-  ['a ban from before they came back', ban(10), undefined],
+  ['a ban from before the member rejoined', ban(10), undefined],
   ['a kick', kick(10_001), 'kick'],
-  ['a kick from before they came back', kick(10_000), undefined],
+  ['a kick from before the member rejoined', kick(10_000), undefined],
   ['both', { ...ban(11), ...kick(10_001) }, 'ban'],
   ['a ban of the owner', { ...ban(11), ownerHex: me }, undefined],
-  ['a ban from a community that is not in their list', { ...ban(11), addedAtMs: undefined }, undefined],
-])('%s', (_, facts, removal) => {
+  ['a ban from a community that is not in the member’s list', { ...ban(11), addedAtMs: undefined }, undefined],
+])('communityRemovalOf a member after %s', (_, facts, removal) => {
   const member = { selfHex: me, ownerHex: owner, banned: false, banlistHeadAtSecs: undefined, guestbook: undefined };
   expect(communityRemovalOf({ ...member, addedAtMs: 10_000, ...facts })).toBe(removal);
 });

@@ -38,7 +38,7 @@ async function openAfterKick(beforeOpening?: (device: AdminDevice) => void) {
   return { communityId: community.idHex, kickedMs, member, onRemoved, queryClient };
 }
 
-test('who was kicked while away is out since then, so that a later invite counts', async () => {
+test('useSelfRemove removes a kicked member with the date of the kick', async () => {
   const { communityId, kickedMs, member, onRemoved, queryClient } = await openAfterKick();
   await vi.waitFor(() => expect(onRemoved).toHaveBeenCalled(), 5_000);
   const { list } = queryClient.getQueryData<CommunityListQueryData>(communityListKey(member.pubkey))!;
@@ -50,8 +50,11 @@ test.each<[string, (device: AdminDevice) => void]>([
     'the device is still checking for new keys',
     ({ community, relays }) => relays.forEach((relay) => relay.add(...buriedAnnouncement(community))),
   ],
-  ['their announcement was deleted', ({ community, relays }) => relays[1].add(deletedAnnouncement(community))],
-])('a kick that may be by someone who was locked out removes nobody: %s', async (_, hideNewKeys) => {
+  [
+    'the announcement of new keys was deleted',
+    ({ community, relays }) => relays[1].add(deletedAnnouncement(community)),
+  ],
+])('useSelfRemove ignores a kick that a locked-out moderator may have written: %s', async (_, hideNewKeys) => {
   const { onRemoved } = await openAfterKick(hideNewKeys);
   await sleep(1_500);
   expect(onRemoved).not.toHaveBeenCalled();

@@ -25,7 +25,7 @@ const banButtonIn = (find: () => ParentNode | null | undefined) =>
     return button!;
   }, 5_000);
 
-test('nobody is banned before a second press', async () => {
+test('the Ban button asks for confirmation before it bans a member', async () => {
   await openScreenRelay();
   const [me, mallory] = [newMember(), newMember()];
   signIn(me);

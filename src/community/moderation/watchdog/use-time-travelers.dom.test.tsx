@@ -10,7 +10,7 @@ import { type CommunityPage, CommunityPageContext } from '#src/community/view/co
 import { timeTravelerRank } from './time-traveler-texts.ts';
 import { useTimeTravelers } from './use-time-travelers.ts';
 
-test('a member who writes from days ahead is found as soon as the message is here, and while channels change', async () => {
+test('useTimeTravelers finds members with messages dated ahead, also while the channels change', async () => {
   const general = new ChannelFixture();
   const [mallory, ana, banned] = [newMember(), newMember(), newMember()];
   const page = {

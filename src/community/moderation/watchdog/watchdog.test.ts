@@ -40,33 +40,45 @@ const noise = (count: number) =>
 const roleLoss = [bytesToHex(grantEntityId(COMMUNITY, new Uint8Array(32).fill(0xaa))), { createdAt: 1_000 }] as const;
 
 test.each<[string, readonly ControlEdition[], readonly PlainRumor[], ControlState, string]>([
-  ['one change of the settings', [entry(1, '0', 1_000)], [], stateWith(), '1 community setting change'],
-  ['what the owner writes', [entry(1, '0', 1_000, OWNER)], [], stateWith(), ''],
-  ['what was written before a role was lost', [entry(1, '0', 1_000)], [], stateWith([roleLoss]), ''],
-  ['a few links', many(19, '8'), [], stateWith(), ''],
-  ['very many links', many(20, '8'), [], stateWith(), '20 invite link changes'],
-  ['some noise', [], noise(19), stateWith(), ''],
-  ['a flood of noise', [], noise(20), stateWith(), '20 unrecognised events'],
-  ['noise of who does worse', [entry(1, '4', 1_000)], noise(2), stateWith(), '1 ban, 2 unrecognised events'],
-])('%s', (_, editions, opened, state, attempts) => {
+  [
+    'one change of the settings without the permission',
+    [entry(1, '0', 1_000)],
+    [],
+    stateWith(),
+    '1 community setting change',
+  ],
+  ['a change by the owner', [entry(1, '0', 1_000, OWNER)], [], stateWith(), ''],
+  ['a change from before its author lost a role', [entry(1, '0', 1_000)], [], stateWith([roleLoss]), ''],
+  ['19 changes of invite links', many(19, '8'), [], stateWith(), ''],
+  ['20 changes of invite links', many(20, '8'), [], stateWith(), '20 invite link changes'],
+  ['19 unrecognised events', [], noise(19), stateWith(), ''],
+  ['20 unrecognised events', [], noise(20), stateWith(), '20 unrecognised events'],
+  [
+    'two unrecognised events by the author of a forbidden ban',
+    [entry(1, '4', 1_000)],
+    noise(2),
+    stateWith(),
+    '1 ban, 2 unrecognised events',
+  ],
+])('suspiciousControlActors for %s', (_, editions, opened, state, attempts) => {
   const actors = suspiciousControlActors(editions, state, COMMUNITY, { opened });
   expect(actors.map((actor) => describeAttempts(actor.attempts)).join()).toBe(attempts);
 });
 
-test('whoever was locked out alarms nobody from an old address', () => {
+test('suspiciousControlActors ignores editions under former keys', () => {
   const [old, now] = [entry(1, '4', 1_000), entry(2, '4', 1_001)];
   const present = new Set([now.opened.rumorId]);
   const attempts = suspiciousControlActors([old, now], stateWith(), COMMUNITY, { opened: noise(20), present });
   expect(attempts.map((actor) => describeAttempts(actor.attempts))).toEqual(['1 ban']);
 });
 
-test('twenty within five minutes are a flood', () => {
+test('isControlFlood returns true for 20 events within five minutes', () => {
   const spread = (stepSecs: number) => Array.from({ length: 20 }, (_, index) => index * stepSecs);
   expect(isControlFlood(spread(15))).toBe(true);
   expect(isControlFlood(spread(16))).toBe(false);
 });
 
-test('messages from more than a minute ahead tell on their authors, the furthest first', () => {
+test('findTimeTravelers returns authors more than a minute ahead, with their furthest message', () => {
   const post = (author: Pubkey, aheadMs: number, content = '') => ({ author, ms: 5_000 + aheadMs, content });
   const posts = [post(MALLORY, 61_000), post(MALLORY, 90_000, ' far \n off '), post(OWNER, 60_000)];
   const found = findTimeTravelers(posts, 5_000, undefined);
@@ -80,21 +92,21 @@ test.each([
     { at: 'x', unreadable: 3, flooded: 1 },
     { at: 0, unreadable: 3, flooded: false },
   ],
-])('what was seen is read from %o', (stored, mark) => expect(parseWatchdogMark(stored)).toEqual(mark));
+])('parseWatchdogMark(%o)', (stored, mark) => expect(parseWatchdogMark(stored)).toEqual(mark));
 
 test.each([
-  ['goes down with the wraps', [20, true], [5, true, true], [5, true]],
-  ['goes down with the flood', [20, true], [30, false, true], [20, false]],
-  ['leaves out a flood that has just begun', [20, false], [5, true, true], [5, false]],
-  ['stays while there is no less', [20, true], [30, true, true], undefined],
-  ['stays until the relays are read', [20, true], [0, false, false], undefined],
-] as const)('what was taken note of %s', (_, [known, wasFlooded], [unreadable, flooded, isRead], lowered) =>
+  ['lowers the number of unreadable events', [20, true], [5, true, true], [5, true]],
+  ['clears a flood that has ended', [20, true], [30, false, true], [20, false]],
+  ['does not add a flood that has just begun', [20, false], [5, true, true], [5, false]],
+  ['returns undefined if nothing is lower', [20, true], [30, true, true], undefined],
+  ['returns undefined until the relays are read', [20, true], [0, false, false], undefined],
+] as const)('lowerWatchdogMark %s', (_, [known, wasFlooded], [unreadable, flooded, isRead], lowered) =>
   expect(lowerWatchdogMark({ at: 1, unreadable: known, flooded: wasFlooded }, { unreadable, flooded, isRead })).toEqual(
     lowered && { at: 1, unreadable: lowered[0], flooded: lowered[1] },
   ),
 );
 
-test('what was found holds while the relay is read again', () => {
+test('findTrouble keeps its result while the relays are read again', () => {
   const community = {
     id: COMMUNITY,
     idHex: 'c',

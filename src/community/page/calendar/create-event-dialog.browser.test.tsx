@@ -4,7 +4,7 @@ import { userEvent } from 'vitest/browser';
 import { renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { CreateEventDialog } from './create-event-dialog.tsx';
 
-test('Escape leaves only the picker, with what was chosen, also after a press between its buttons', async () => {
+test('Escape closes only the time picker, and keeps the chosen time', async () => {
   const onOpenChange = vi.fn<(open: boolean) => void>();
   const { screen } = await renderMessages(
     <CreateEventDialog calendar={{ save: async () => {} }} open onOpenChange={onOpenChange} />,

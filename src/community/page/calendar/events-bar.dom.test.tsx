@@ -21,7 +21,7 @@ function Channel({ idHex }: { readonly idHex: string }) {
   );
 }
 
-test('the events close with their channel', async () => {
+test('the events bar closes when the user opens another channel', async () => {
   const host = document.createElement('div');
   const root = createRoot(host);
   const shown = () => host.querySelector('output')?.textContent;

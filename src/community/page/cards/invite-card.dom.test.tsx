@@ -11,9 +11,9 @@ import { startTestRelay } from '../../../../test/network/relay.ts';
 import { InviteCard } from './invite-card.tsx';
 
 test.each([
-  ['are asked', false],
-  ['wait, since nobody here uses them', true],
-])('an invite whose relays %s leads to its own page, where one can look closer', async (_, isHeld) => {
+  ['do not have it', false],
+  ['are held back', true],
+])('an invite without a preview links to its own page if its relays %s', async (_, isHeld) => {
   const relay = await startTestRelay();
   onTestFinished(() => relay.close());
   const called: string[] = [];
@@ -41,7 +41,7 @@ test.each([
   close();
 });
 
-test('the picture of an invite waits where its host would learn who reads', async () => {
+test('the picture of an invite is not requested from a held-back host', async () => {
   const relay = await startTestRelay();
   onTestFinished(() => relay.close());
   openScreens(

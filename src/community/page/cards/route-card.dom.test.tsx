@@ -76,7 +76,7 @@ test.each([
   await vi.waitFor(() => expect(read()).toMatch(text));
 });
 
-test('what is deleted while its card is open leaves the card', async () => {
+test('a message deleted while its card is open disappears from the card', async () => {
   const { idHex: communityId } = device.community;
   const store = communityStore(communityId);
   const binding = [

@@ -10,9 +10,9 @@ const quote = ['q', 'answered', '', 'author'];
 const mention = ['p', 'author'];
 
 test.each([
-  ['an answer keeps what it answers', true, [quote, mention]],
-  ['any other message quotes nothing', false, [mention]],
-])('%s, and no tag names the channel', (_, isReply, kept) =>
+  ['keeps the quote of a reply', true, [quote, mention]],
+  ['removes the quote from other messages', false, [mention]],
+])('outgoingTags %s, and always removes the channel', (_, isReply, kept) =>
   expect(outgoingTags([['h', 'channel'], quote, ['e', 'answered'], mention], isReply)).toEqual(kept),
 );
 
@@ -42,14 +42,14 @@ const can = { post: true } as Parameters<typeof postingNoticeKind>[0]['can'];
 const cannot = { ...can, post: false };
 
 test.each<[string, Partial<Parameters<typeof postingNoticeKind>[0]>, string | undefined]>([
-  ['a member writes', {}, undefined],
-  ['a visitor is asked to sign in by the composer', { me: undefined, can: cannot }, undefined],
-  ['a dissolved community says so before anything else', { isDissolved: true, isExcluded: true }, 'dissolved'],
-  ['who has lost access learns it before a time-out', { isExcluded: true, timedOutUntil: 9 }, 'excluded'],
-  ['who came in by keys that are out of date can only wait', { isStranded: true, timedOutUntil: 9 }, 'stranded'],
-  ['a time-out', { timedOutUntil: 9, can: cannot }, 'timed-out'],
-  ['no right to send', { can: cannot, control: silenced }, 'cannot-send'],
-  ['the right, but no key yet', { can: cannot }, 'key-pending'],
-])('what stands below the messages: %s', (_, standing, kind) =>
+  ['a member who can write', {}, undefined],
+  ['a visitor, whom the composer asks to sign in', { me: undefined, can: cannot }, undefined],
+  ['a dissolved community, before any other notice', { isDissolved: true, isExcluded: true }, 'dissolved'],
+  ['an excluded member, before a time-out', { isExcluded: true, timedOutUntil: 9 }, 'excluded'],
+  ['a member with outdated keys, before a time-out', { isStranded: true, timedOutUntil: 9 }, 'stranded'],
+  ['a member with a time-out', { timedOutUntil: 9, can: cannot }, 'timed-out'],
+  ['a member without the permission to send', { can: cannot, control: silenced }, 'cannot-send'],
+  ['a member who has not received the key yet', { can: cannot }, 'key-pending'],
+])('postingNoticeKind for %s', (_, standing, kind) =>
   expect(postingNoticeKind({ ...member, can, ...standing })).toBe(kind),
 );

@@ -12,7 +12,7 @@ import { putOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { PageMain } from '../page-main.tsx';
 
-test('a channel that is gone leaves what was written for it, and no text box', async () => {
+test('a missing channel shows the unsent texts written for it, and no text box', async () => {
   const channelId = 'c'.repeat(64);
   const login = createNsecLogin(nsecEncode(generateSecretKey()));
   await storeLogins([login]);

@@ -8,7 +8,7 @@ import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { ChannelPermissionsEditor } from './channel-permissions-editor.tsx';
 
-test('whoever is chosen to be let in sees the channel once it is saved', async () => {
+test('a member added to a private channel gets the permission to view it', async () => {
   const [owner, mira] = [newMember(), newMember()];
   const { url } = await openScreenRelay();
   signIn(owner);

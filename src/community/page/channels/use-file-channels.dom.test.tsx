@@ -8,7 +8,7 @@ import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { useFileChannels } from './use-file-channels.ts';
 
-test('whoever renames a category hears how many of its channels have come along', async () => {
+test('a toast shows how many channels were moved to a category if some moves failed', async () => {
   const device = await openSignedInDevice({ hasRanks: false });
   const { channelIdHex } = await createChannel(device.access(), { name: 'tides' });
   const missing = 'f'.repeat(64) as ChannelId;

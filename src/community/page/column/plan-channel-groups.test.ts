@@ -37,47 +37,47 @@ const listOf = (reader: Reader) =>
 
 test.each<[string, Reader, readonly string[]]>([
   [
-    'a folded category keeps the current channel and what is unread',
+    'a folded category still shows the current and unread channels',
     { folded: ['rooftop', 'workshop'] },
     [' news', 'Rooftop passes', 'Workshop logs'],
   ],
   [
-    'two muted channels stay where they are',
+    'two muted channels stay in their category',
     { muted: 'antennas passes' },
     [' news', 'Rooftop antennas passes', 'Workshop logs parts'],
   ],
   [
-    'three come last, folded, and a category of nothing else goes',
+    'three muted channels move to a folded group at the end',
     { muted: 'antennas passes parts' },
     [' news', 'Workshop logs', '3 muted'],
   ],
   [
-    'the current one is never folded away',
+    'the current channel stays visible in the muted group',
     { muted: 'antennas passes logs' },
     [' news', 'Workshop parts', '3 muted logs'],
   ],
   [
-    'they unfold',
+    'the muted group can be unfolded',
     { muted: 'news passes logs', folded: [MUTED_GROUP_KEY] },
     ['Rooftop antennas', 'Workshop parts', '3 muted news passes logs'],
   ],
   [
-    'a category can be there without channels',
+    'an empty category can be shown',
     { empty: 'vault' },
     [' news', 'Vault', 'Rooftop antennas passes', 'Workshop logs parts'],
   ],
   [
-    'nothing moves when all are muted',
+    'no channel moves if all are muted',
     { muted: 'news antennas passes logs parts' },
     [' news', 'Rooftop antennas passes', 'Workshop logs parts'],
   ],
-])('%s', (_, reader, list) => expect(listOf(reader)).toEqual(list));
+])('planChannelGroups: %s', (_, reader, list) => expect(listOf(reader)).toEqual(list));
 
 test.each([
   ['', ['Rooftop']],
   ['passes', []],
   ['news passes logs', []],
-])('with "%s" muted, these categories are unread: %j', (muted, names) => {
+])('with "%s" muted, the unread categories are %j', (muted, names) => {
   const unread = planFor({ muted }).filter(({ hasUnread }) => hasUnread);
   expect(unread.map(({ category }) => category?.name)).toEqual(names);
 });

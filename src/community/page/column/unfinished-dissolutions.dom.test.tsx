@@ -23,7 +23,7 @@ const SignedIn = ({ children }: { readonly children: ReactNode }) => (
   <CurrentUserContext value={useCurrentUser()}>{children}</CurrentUserContext>
 );
 
-test('a community whose page was closed while it was dissolved leaves Discover and the list at the next start', async () => {
+test('an interrupted dissolution removes the community and its listing at the next start', async () => {
   const device = await openSignedInDevice({ owner });
   const [relay] = device.relays;
   const content = await createInviteLink(device.access());

@@ -12,9 +12,9 @@ import { BanDialog } from './member-dialogs.tsx';
 const [me, mallory] = [newMember(), newMember()];
 
 test.each([
-  ['stays, as do the keys', me, 'the community keeps its keys'],
-  ['goes with whoever made it', mallory, "Newcomers can't come in until the settings name a new one"],
-])('who bans reads before that the invite link of the settings %s', async (_, maker, text) => {
+  ['stays valid, as do the keys', me, 'the community keeps its keys'],
+  ['ends if its creator is banned', mallory, "Newcomers can't come in until the settings name a new one"],
+])('the ban dialog says that the site’s invite link %s', async (_, maker, text) => {
   const { url } = await openScreenRelay();
   signIn(me);
   const door = newMember().pubkey;

@@ -31,9 +31,9 @@ afterEach(async () => {
 });
 
 test.each([
-  ['the staff who can read them', true, "Only this community's moderators can read it."],
-  ['nobody where the staff has no key', false, 'nobody'],
-])('reports go to %s, and at no moment to everybody', async (_, hasKey, readers) => {
+  ['the staff if they have a key', true, "Only this community's moderators can read it."],
+  ['“nobody” if the staff have no key', false, 'nobody'],
+])('reportTo names %s, and never a public audience', async (_, hasKey, readers) => {
   const { community } = new InvitedCommunity([relayUrl], me);
   const { controlPk, ...rest } = community;
   const seen: (UserModerationRules | undefined)[] = [];

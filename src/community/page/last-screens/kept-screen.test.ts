@@ -11,14 +11,14 @@ import {
 import { isTouchedBy } from './kept-screen.ts';
 
 test.each([
-  ['a message, an edit or a deletion in its channel', channelScope('attic'), true],
-  ['older history, which can bring deletions too', channelHistoryScope('attic'), true],
-  ['a message that was discarded', withdrawnScope('attic' as ChannelId, 'm1'), true],
-  ['bans, roles and rules', communityControlScope('ostrel'), true],
-  ['time-outs, and who has left', communityGuestbookScope('ostrel'), true],
-  ['a look at the relays that has found nothing', channelCursorScope('attic'), false],
-  ['a message elsewhere', channelScope('yard'), false],
+  ['a message, an edit or a deletion in the channel', channelScope('attic'), true],
+  ['older history of the channel, which can contain deletions', channelHistoryScope('attic'), true],
+  ['a discarded message', withdrawnScope('attic' as ChannelId, 'm1'), true],
+  ['a change of bans, roles or settings', communityControlScope('ostrel'), true],
+  ['a time-out or a member who leaves', communityGuestbookScope('ostrel'), true],
+  ['a relay request without new messages', channelCursorScope('attic'), false],
+  ['a message in another channel', channelScope('yard'), false],
   ['another community', communityControlScope('velk'), false],
-])('what the device hears of makes a kept screen doubtful: %s', (_, scope, isTouched) =>
+])('isTouchedBy for %s', (_, scope, isTouched) =>
   expect(isTouchedBy(new Set([scope]), 'ostrel', 'attic')).toBe(isTouched),
 );

@@ -92,7 +92,7 @@ const nextFrames = () => new Promise((resolve) => requestAnimationFrame(() => re
 
 beforeAll(() => page.viewport(390, 844));
 
-test('a channel shows at once as it was left, until it is drawn', async () => {
+test('the last screen of a channel is shown immediately, until the channel has rendered', async () => {
   const { goTo, isDrawn, room, standIn } = await openAttic();
   room.querySelector('textarea')!.value = 'a draft';
   goTo('yard');
@@ -112,7 +112,7 @@ test('a channel shows at once as it was left, until it is drawn', async () => {
   expect([...room.querySelectorAll('p')].at(-1)!.getBoundingClientRect()).toEqual(newest);
 });
 
-test('who goes on within the frame leaves out what is between', async () => {
+test('of two navigations within one frame, only the last one is rendered', async () => {
   const { goTo, isDrawn, room, standIn } = await openAttic();
   goTo('yard');
   await isDrawn('yard');
@@ -124,14 +124,14 @@ test('who goes on within the frame leaves out what is between', async () => {
 });
 
 test.each<[string, (room: Element) => unknown, number?]>([
-  ['it was left further up', (room) => room.querySelector('section')!.scrollTo(0, 0)],
+  ['it was scrolled up', (room) => room.querySelector('section')!.scrollTo(0, 0)],
   [
-    'a message of another channel stood there',
+    'it contained a message of another channel',
     (room) => [...room.querySelectorAll('p')].at(-1)!.append(cardOfMessage()),
   ],
-  ['something has changed in the channel', () => announceWireScopes([channelScope('attic')])],
+  ['the channel has changed', () => announceWireScopes([channelScope('attic')])],
   [
-    'something has just changed there, which may not be drawn yet',
+    'the channel changed just before the user left it',
     async (_room) => {
       announceWireScopes([channelScope('attic')]);
       await new Promise((resolve) => setTimeout(resolve, 100));
@@ -141,11 +141,11 @@ test.each<[string, (room: Element) => unknown, number?]>([
     'a setting has changed',
     () => settings.updateConfig((config) => ({ ...config, mutedWords: [...config.mutedWords, 'tea'] })),
   ],
-  ['somebody has been muted', () => mute('ana')],
-  ['the account has been left', runExitResets],
-  ['the window has another size', () => page.viewport(400, 844)],
-  ['a message on it has disappeared', () => {}, 1],
-])('a channel opens as ever when %s', async (_, change, expiresAt) => {
+  ['a user has been muted', () => mute('ana')],
+  ['the user has signed out', runExitResets],
+  ['the size of the window has changed', () => page.viewport(400, 844)],
+  ['a message on it has expired', () => {}, 1],
+])('the last screen of a channel is not shown if %s', async (_, change, expiresAt) => {
   await page.viewport(390, 844);
   const { goTo, isDrawn, room, standIn } = await openAttic(expiresAt);
   const isBefore = change.length > 0;

@@ -6,9 +6,9 @@ import { firstModerationPane } from './moderation-pane.tsx';
 const me = newMember().pubkey;
 
 test.each([
-  ['an ordinary member reads what the staff did', [], 'audit'],
-  ['whoever has made invite links can end them', ['a link'], 'invites'],
-])('%s', (_, links, pane) => {
+  ['the audit log for an ordinary member', [], 'audit'],
+  ['the invite links for a member who has created some', ['a link'], 'invites'],
+])('firstModerationPane returns %s', (_, links, pane) => {
   const page = { can: {}, control: { registriesByCreator: new Map([[me, links]]) }, me };
   expect(firstModerationPane(page as unknown as CommunityPage)).toBe(pane);
 });

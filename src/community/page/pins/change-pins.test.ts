@@ -42,7 +42,7 @@ async function write(content: string, kind = CHAT_MESSAGE_KIND, tags: string[][]
 const seen = async () => readChannelPins(await device.state(), device.community.id, channel);
 const textsSeen = async () => (await seen()).pins.map(({ content }) => content);
 
-test('pins that follow each other at once all count, where roles have ranks too', async () => {
+test('two messages pinned concurrently are both kept', async () => {
   const [first, second] = [await write('first', undefined, [], nowMs() - 1_000), await write('second')];
   await Promise.all([first, second].map((row) => pinMessage(device.access(), { channel, row })));
   expect(await seen()).toMatchObject({ isBlocked: false, pins: [{ content: 'second' }, { content: 'first' }] });
@@ -50,7 +50,7 @@ test('pins that follow each other at once all count, where roles have ranks too'
   expect(await textsSeen()).toEqual(['first']);
 });
 
-test("a pin follows its author's last words when it is refreshed", async () => {
+test('refreshPins updates a pin to the latest edit of its message', async () => {
   const row = await write('noon');
   await pinMessage(device.access(), { channel, row });
   const edit = await write('one', CHANNEL_EDIT_KIND, [['e', row.rumorId]], nowMs() + 1_000);
@@ -65,45 +65,42 @@ test("a pin follows its author's last words when it is refreshed", async () => {
 test.each([
   ['public', false],
   ['private', true],
-])(
-  'a %s list without room for an edit still loses deleted messages, and says so to who pins more',
-  async (_, isPrivate) => {
-    channel = { ...channel, isPrivate };
-    const long = 'x'.repeat(isPrivate ? 2_500 : 4_000);
-    const rows = [
-      await write(long, undefined, [], nowMs() - 3_000),
-      await write('secret', undefined, [], nowMs() - 2_000),
-    ];
-    for (const row of rows) await pinMessage(device.access(), { channel, row });
-    const pinMore = async () => pinMessage(device.access(), { channel, row: await write(long) });
-    let refusal = '';
-    while (!refusal)
-      refusal = await pinMore().then(
-        () => '',
-        (error: Error) => error.message,
-      );
-    expect(refusal).toContain('have no room for such a long message');
+])('a full %s pin list still drops deleted messages, and pinMessage rejects a long message', async (_, isPrivate) => {
+  channel = { ...channel, isPrivate };
+  const long = 'x'.repeat(isPrivate ? 2_500 : 4_000);
+  const rows = [
+    await write(long, undefined, [], nowMs() - 3_000),
+    await write('secret', undefined, [], nowMs() - 2_000),
+  ];
+  for (const row of rows) await pinMessage(device.access(), { channel, row });
+  const pinMore = async () => pinMessage(device.access(), { channel, row: await write(long) });
+  let refusal = '';
+  while (!refusal)
+    refusal = await pinMore().then(
+      () => '',
+      (error: Error) => error.message,
+    );
+  expect(refusal).toContain('have no room for such a long message');
 
-    const count = (await seen()).pins.length;
-    const edit = await write(`${long}${long}`, CHANNEL_EDIT_KIND, [['e', rows[0]!.rumorId]], nowMs() + 1_000);
-    const deletion = await write('', DELETION_KIND, [['e', rows[1]!.rumorId]], nowMs() + 1_000);
-    const refresh = async () =>
-      refreshPins(device.access(), {
-        channel,
-        changes: findPinChanges((await seen()).pins, [edit, deletion], nowSeconds()),
-      });
-    expect([await refresh(), await refresh()]).toEqual([1, 0]);
-    const texts = await textsSeen();
-    expect([texts.length, texts.includes('secret'), texts.includes(long)]).toEqual([count - 1, false, true]);
-  },
-);
+  const count = (await seen()).pins.length;
+  const edit = await write(`${long}${long}`, CHANNEL_EDIT_KIND, [['e', rows[0]!.rumorId]], nowMs() + 1_000);
+  const deletion = await write('', DELETION_KIND, [['e', rows[1]!.rumorId]], nowMs() + 1_000);
+  const refresh = async () =>
+    refreshPins(device.access(), {
+      channel,
+      changes: findPinChanges((await seen()).pins, [edit, deletion], nowSeconds()),
+    });
+  expect([await refresh(), await refresh()]).toEqual([1, 0]);
+  const texts = await textsSeen();
+  expect([texts.length, texts.includes('secret'), texts.includes(long)]).toEqual([count - 1, false, true]);
+});
 
-test('a message that is too long for an empty list can not be pinned', async () => {
+test('pinMessage rejects a message that is too long for an empty list', async () => {
   const row = await write('x'.repeat(30_000));
   await expect(pinMessage(device.access(), { channel, row })).rejects.toThrow('too long to be pinned');
 });
 
-test('pins of a private channel come back for who joins after its key has changed', async () => {
+test('resealPins makes the pins of a private channel readable with its new key', async () => {
   const streamOf = (epoch: bigint) => ({ epoch, group: deriveChannelStreamKey(randomKey32(), channel.id, epoch) });
   const [old, current] = [streamOf(0n), streamOf(1n)];
   channel = { ...channel, isPrivate: true, current: old, streams: [old] };

@@ -6,14 +6,14 @@ import { channelOfHashtag, chooseChannel } from './choose-channel.ts';
 const channels = ['first', MAIN_CHANNEL_ID, 'last'].map((id) => ({ idHex: id as ChannelId }));
 
 test.each([
-  ['the one in the address', 'last', 'first', true, true, 'last'],
-  ['nothing while the one in the address may still come', 'new', 'first', false, true, undefined],
-  ['none for an address that leads nowhere', 'gone', 'last', true, true, undefined],
-  ['the main one, beside the list, when the last one is gone', undefined, 'gone', true, true, MAIN_CHANNEL_ID],
-  ['the last one, beside the list', undefined, 'last', false, true, 'last'],
-  ['the main one, beside the list, for who was never here', undefined, undefined, true, true, MAIN_CHANNEL_ID],
-  ['none where the list covers the page', undefined, 'last', true, false, undefined],
-])('a community shows %s', (_, routed, remembered, isComplete, isDesktop, shown) =>
+  ['the channel in the URL', 'last', 'first', true, true, 'last'],
+  ['undefined while the channel in the URL may still load', 'new', 'first', false, true, undefined],
+  ['undefined if the channel in the URL does not exist', 'gone', 'last', true, true, undefined],
+  ['the main channel on a desktop if the last one is gone', undefined, 'gone', true, true, MAIN_CHANNEL_ID],
+  ['the last channel on a desktop', undefined, 'last', false, true, 'last'],
+  ['the main channel on a desktop at the first visit', undefined, undefined, true, true, MAIN_CHANNEL_ID],
+  ['undefined on a phone', undefined, 'last', true, false, undefined],
+])('chooseChannel returns %s', (_, routed, remembered, isComplete, isDesktop, shown) =>
   expect(chooseChannel(channels, { routed, remembered, isComplete, isDesktop })?.idHex).toBe(shown),
 );
 
@@ -22,7 +22,7 @@ test.each([
   ['#general', 'general'],
   ['#chat', 'general'],
   ['#_', undefined],
-])('%s names the channel %j', (tag, name) => {
+])('channelOfHashtag for %s returns %j', (tag, name) => {
   const named = ['🎉', 'Show and tell!', 'general'].map((each) => ({
     idHex: (each === 'general' ? MAIN_CHANNEL_ID : each) as ChannelId,
     name: each,

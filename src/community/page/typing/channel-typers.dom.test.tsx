@@ -21,7 +21,7 @@ const relayWith = (wrap: NostrEvent) => ({
   },
 });
 
-test('nobody sees a banned member type', async () => {
+test('a banned member who types is not shown', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   const general = new ChannelFixture();
   const ana = newMember();

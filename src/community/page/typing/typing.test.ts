@@ -83,7 +83,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-test('members who type are seen by the others for half a minute', async () => {
+test('members who type are shown to other members for 30 seconds', async () => {
   await type(ann);
   await type(stranger);
   await type(self);
@@ -98,7 +98,7 @@ test('members who type are seen by the others for half a minute', async () => {
   expect(names()).toEqual([]);
 });
 
-test('an older signal that comes again brings nobody back', async () => {
+test('an old signal that arrives again is ignored', async () => {
   await type(ann);
   await vi.advanceTimersByTimeAsync(30_002);
   air.deliver(air.sent[0]!);
@@ -107,18 +107,18 @@ test('an older signal that comes again brings nobody back', async () => {
 });
 
 test.each([
-  ['a message', 9, 0, []],
-  ['a signal from long ago', 23311, -301, []],
-  ['a signal from the future', 23311, 61, []],
-  ['a signal of another device whose clock is a little off', 23311, -200, ['ann']],
-])('%s', async (_, kind, seconds, seen) => {
+  ['ignores a message', 9, 0, []],
+  ['ignores a signal from more than five minutes ago', 23311, -301, []],
+  ['ignores a signal dated more than a minute ahead', 23311, 61, []],
+  ['accepts a signal from a device whose clock is 200 seconds behind', 23311, -200, ['ann']],
+])('watchChannelTypers %s', async (_, kind, seconds, seen) => {
   const at = Math.floor(Date.now() / 1000) + seconds;
   air.deliver(fixture.wrap(await fixture.seal('', { kind, from: ann, at }), { kind: EPHEMERAL_STREAM_WRAP_KIND }));
   await vi.advanceTimersByTimeAsync(0);
   expect(names()).toEqual(seen);
 });
 
-test('of the signals that a relay has kept only those from just now count', async () => {
+test('of the signals that a relay has stored, only recent ones are shown', async () => {
   await type(ann);
   await vi.advanceTimersByTimeAsync(60_000);
   await type(bob);
@@ -133,7 +133,7 @@ test('of the signals that a relay has kept only those from just now count', asyn
   expect(names()).toEqual(['bob']);
 });
 
-test('all that is watched on a relay shares one request', async () => {
+test('watchers of several channels on one relay share a request', async () => {
   const releases: Release[] = [];
   for (const other of [new ChannelFixture(), new ChannelFixture(), new ChannelFixture()]) {
     const otherChannel = { ...other.channel(), current: other.stream() } as unknown as CommunityChannel;

@@ -22,7 +22,7 @@ const opened = buildAccessDeliveries(deliverer, key, members, blobs).map(
   },
 );
 
-test('each member finds the key and the certificate in one and the same part', () => {
+test('each member’s key and certificate are in the same part of the delivery', () => {
   const parts = opened.map((rumor) => parseAccessDelivery(rumor)!);
   expect(parts.map(({ mint }) => mint)).toEqual([1, 2, 3].map((part) => [part, 3]));
   for (const member of members) {
@@ -38,12 +38,12 @@ const retagged = (name: string, ...values: readonly string[]): Partial<PlainRumo
 });
 
 test.each<[string, Partial<PlainRumor>]>([
-  ['a seal that anybody can read', { sealKind: PLAIN_SEAL_KIND }],
+  ['an unencrypted seal', { sealKind: PLAIN_SEAL_KIND }],
   ['two scopes', retagged('scope', scopeIdHex, 'ef'.repeat(32))],
-  ['a rotation', retagged('delivery')],
-  ['no epoch', retagged('newepoch', '-1')],
-  ['a writer that is none', retagged('writer', 'somebody')],
-  ['too many keys', { content: rekeyContent([...blobs, ...blobs]) }],
-])('%s is no delivery', (_, change) => {
+  ['a rumor without a delivery tag', retagged('delivery')],
+  ['a negative epoch', retagged('newepoch', '-1')],
+  ['an invalid writer key', retagged('writer', 'somebody')],
+  ['too many key blobs', { content: rekeyContent([...blobs, ...blobs]) }],
+])('parseAccessDelivery returns undefined for %s', (_, change) => {
   expect(parseAccessDelivery({ ...first, ...change })).toBeUndefined();
 });

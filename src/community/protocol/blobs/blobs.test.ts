@@ -61,14 +61,14 @@ describe('key blobs', () => {
   const controlPk = deriveControlSignerKey(controlRoot, communityId, 3).pk;
   const full = wrapBaseKey(3, key, controlPk, controlRoot);
 
-  test('have the layout that every client reads', () => {
+  test('have a fixed byte layout', () => {
     const zero = '00'.repeat(32);
     expect(bytesToHex(wrapEpochKey(channelId, 2n ** 40n, key))).toBe(`${hex(0x4d)}0000010000000000${hex(9)}`);
     expect(bytesToHex(full)).toBe(`${zero}0000000000000003${hex(9)}${controlPk}${hex(5)}`);
     expect(bytesToHex(encodeControlWrap(3, controlRoot))).toBe(`0000000000000003${hex(5)}`);
   });
 
-  test('open to what was put in', () => {
+  test('return the wrapped keys when unwrapped', () => {
     expect(unwrapEpochKey(wrapEpochKey(channelId, 2, key), channelId, 2)).toEqual(key);
     expect(unwrapBaseKey(full, communityId, 3)).toEqual({ newRoot: key, controlPk, controlRoot });
     expect(unwrapBaseKey(full.slice(0, 104), communityId, 3)).toEqual({ newRoot: key, controlPk });
@@ -77,26 +77,30 @@ describe('key blobs', () => {
   });
 
   test.each([
-    ['another length', () => unwrapEpochKey(full.slice(0, 104), channelId, 9), 'wrapped key must be 72 bytes, got 104'],
+    ['a wrong length', () => unwrapEpochKey(full.slice(0, 104), channelId, 9), 'wrapped key must be 72 bytes, got 104'],
     [
-      'another scope before another epoch',
+      'a wrong scope, which is checked before the epoch',
       () => unwrapEpochKey(full.slice(0, 72), channelId, 9),
       'wrapped key scope mismatch',
     ],
-    ['another epoch', () => unwrapEpochKey(full.slice(0, 72), bytes(0), 9), 'wrapped key epoch mismatch'],
-    ['a root of another length', () => unwrapBaseKey(full.slice(1), communityId, 3), '72, 104 or 136 bytes, got 135'],
+    ['a wrong epoch', () => unwrapEpochKey(full.slice(0, 72), bytes(0), 9), 'wrapped key epoch mismatch'],
     [
-      "a channel's key for a root",
+      'a root key of a wrong length',
+      () => unwrapBaseKey(full.slice(1), communityId, 3),
+      '72, 104 or 136 bytes, got 135',
+    ],
+    [
+      'a channel key instead of a root key',
       () => unwrapBaseKey(wrapEpochKey(channelId, 3, key), communityId, 3),
       'scope mismatch',
     ],
     [
-      'a control root with another address',
+      'a control root that does not match its address',
       () => unwrapBaseKey(wrapBaseKey(3, key, alice, controlRoot), communityId, 3),
       'wrapped control_root does not derive to its control_pk',
     ],
-    ['a short control wrap', () => decodeControlWrap(bytes(1)), 'control_wrap must be 40 bytes, got 32'],
-  ])('refuse %s', (_, open, message) => expect(open).toThrow(message));
+    ['a control wrap that is too short', () => decodeControlWrap(bytes(1)), 'control_wrap must be 40 bytes, got 32'],
+  ])('are rejected with %s', (_, open, message) => expect(open).toThrow(message));
 });
 
 const opened = ({ pubkey, id, created_at, ...rumor }: StreamRumor, changes: Partial<PlainRumor> = {}): PlainRumor => ({
@@ -114,7 +118,7 @@ describe('rotations', () => {
   const blobs = Array.from({ length: 200 }, (_, i) => ({ locator: hex(i), wrapped: 'w'.repeat(100) }));
   const chunkTags = (rumors: readonly StreamRumor[]) => rumors.map(({ tags }) => tags[4]?.slice(1).join('/'));
 
-  test('are cut into chunks that come back whole', () => {
+  test('are split into chunks and reassembled', () => {
     const authority = { entityId: bytes(1), version: 4n, editionHash: bytes(2) };
     const rumors = buildRekeyRumors(alice, step, blobs, 5_042, authority, { severed: true });
     expect(chunkTags(rumors)).toEqual(['1/3', '2/3', '3/3']);
@@ -144,7 +148,7 @@ describe('rotations', () => {
     expect(rotationPublishedMs(rotation!)).toBe(5_000);
   });
 
-  test('stay small enough to be encrypted twice, and a later part counts itself', () => {
+  test('have chunks small enough for double encryption, and chunks added later raise the count', () => {
     const long = blobs.map((blob) => ({ ...blob, wrapped: 'w"'.repeat(200) }));
     const rumors = buildRekeyRumors(alice, { ...step, scopeHex: ROOT_SCOPE_HEX }, long, 0, undefined, {
       startAfter: 3,
@@ -161,20 +165,20 @@ describe('rotations', () => {
     chunkCount,
   });
   test.each([
-    ['a missing chunk', [chunkOf(1, 3), chunkOf(3, 3)], 3, false],
-    ['a chunk that came twice', [chunkOf(1, 2), chunkOf(1, 2)], 2, false],
-    ['a chunk that was added later', [chunkOf(1, 2), chunkOf(2, 2), chunkOf(3, 3)], 3, true],
-    ['a boast', [chunkOf(1, 4_294_967_295)], 4_294_967_295, false],
-  ])('%s', (_, chunks, chunkCount, complete) => {
+    ['incomplete if a chunk is missing', [chunkOf(1, 3), chunkOf(3, 3)], 3, false],
+    ['incomplete if one chunk arrives twice', [chunkOf(1, 2), chunkOf(1, 2)], 2, false],
+    ['complete if a chunk was added later', [chunkOf(1, 2), chunkOf(2, 2), chunkOf(3, 3)], 3, true],
+    ['incomplete if the claimed chunk count is huge', [chunkOf(1, 4_294_967_295)], 4_294_967_295, false],
+  ])('are %s', (_, chunks, chunkCount, complete) => {
     expect(groupRekeyChunks(chunks)).toMatchObject([{ chunkCount, complete }]);
   });
 
   test.each([
-    ['the key at hand', 1n, key, { ok: true }],
-    ['another key of that epoch', 1n, bytes(8), { ok: false, reason: 'fork' }],
-    ['an epoch not yet reached', 0n, key, { ok: false, reason: 'gap' }],
-    ['an epoch long gone', 2n, key, { ok: false, reason: 'fork' }],
-  ])('continue from %s', (_, epoch, current, verdict) => {
+    ['accepts a rotation of the current key', 1n, key, { ok: true }],
+    ['reports a fork if the device has another key of that epoch', 1n, bytes(8), { ok: false, reason: 'fork' }],
+    ['reports a gap if the device has not reached that epoch', 0n, key, { ok: false, reason: 'gap' }],
+    ['reports a fork if the device is already past that epoch', 2n, key, { ok: false, reason: 'fork' }],
+  ])('checkRotation %s', (_, epoch, current, verdict) => {
     const [rotation] = groupRekeyChunks([chunkOf(1, 1)]);
     expect(checkRotation(rotation!, epoch, current)).toEqual(verdict);
   });
@@ -197,18 +201,18 @@ describe('rotations', () => {
     [changed('chunk', '1'), 'bad chunk tag'],
     [changed('sever', '0'), 'bad sever tag'],
     [{ content: '{}' }, 'bad rekey content'],
-  ])('with %o are refused: %s', (changes, message) => {
+  ])('with %o are rejected: %s', (changes, message) => {
     expect(() => parseRekeyRumor(opened(sound!, changes))).toThrow(message);
   });
 
   test.each([
-    ['a blob with more in it', '[{"locator":"a","wrapped":"b","x":1}]', [{ locator: 'a', wrapped: 'b' }]],
-    ['a double key', '[{"locator":"a","locator":"a","wrapped":"b"}]', undefined],
-    ['a number', '[{"locator":1,"wrapped":"b"}]', undefined],
-    ['121 blobs', JSON.stringify(Array.from({ length: 121 }, () => ({ locator: '', wrapped: '' }))), undefined],
-  ])('parseRekeyContent reads %s', (_, text, list) => expect(parseRekeyContent(text)).toEqual(list));
+    ['drops unknown fields of a blob', '[{"locator":"a","wrapped":"b","x":1}]', [{ locator: 'a', wrapped: 'b' }]],
+    ['rejects a duplicate key', '[{"locator":"a","locator":"a","wrapped":"b"}]', undefined],
+    ['rejects a number as the locator', '[{"locator":1,"wrapped":"b"}]', undefined],
+    ['rejects 121 blobs', JSON.stringify(Array.from({ length: 121 }, () => ({ locator: '', wrapped: '' }))), undefined],
+  ])('parseRekeyContent %s', (_, text, list) => expect(parseRekeyContent(text)).toEqual(list));
 
-  test('the latest announced epoch is known only below the limit', () => {
+  test('latestRekeyEpochWithin throws if the latest announced epoch reaches the limit', () => {
     const epochs = rekeyAddressEpochs([key], channelId, 3);
     const [first, second, third] = [...epochs.keys()] as [Pubkey, Pubkey, Pubkey];
     expect(latestRekeyEpochWithin(epochs, [alice], 3)).toBe(0);
@@ -232,7 +236,7 @@ function memoryKv(): KvStore & { readonly values: Map<string, unknown> } {
 describe('minted keys', () => {
   const mint = (store: KvStore) => mintRekeyKey(store, communityIdHex, ROOT_SCOPE_HEX, 2n, hex(1));
 
-  test('are the same for every try, also after a reload', async () => {
+  test('are the same for each attempt, also after a reload', async () => {
     const store = memoryKv();
     const [first, second] = await Promise.all([mint(store), mint(store)]);
     expect(second).toEqual(first);
@@ -241,7 +245,7 @@ describe('minted keys', () => {
     expect(await mintControlRoot(store, communityIdHex, 2n, hex(1))).not.toEqual(first);
   });
 
-  test('are handed out only when the device keeps them, and the next try has the same one', async () => {
+  test('are returned only if the device can store them, and the next attempt gets the same ones', async () => {
     const tried: unknown[] = [];
     const forgetful = { ...memoryKv(), set: async (_: string, value: unknown) => void tried.push(value) };
     await expect(mint(forgetful)).rejects.toThrow('This device is full');
@@ -251,14 +255,14 @@ describe('minted keys', () => {
   });
 });
 
-test('a blob that failed is left alone for an hour', () => {
+test('suppressRetry skips a failed blob of one sender for an hour', () => {
   suppressRetry('access:x:1', alice, 'w', 1_000);
   expect(isSuppressed('access:x:1', alice, 'w', 3_600_999)).toBe(true);
   expect(isSuppressed('access:x:1', alice, 'w', 3_601_000)).toBe(false);
   expect(isSuppressed('access:x:1', bob, 'w', 1_000)).toBe(false);
 });
 
-describe('the past of a channel', () => {
+describe('the history keys of a channel', () => {
   const view = { address: hex(3), convKey: hex(4) };
   const locator = recipientLocator(alice, bob, bytesToHex(historyScopeId(channelId)), 2);
   const deliveryOf = (wrapped: string, epoch = 2n) =>
@@ -277,7 +281,7 @@ describe('the past of a channel', () => {
     decrypt: vi.fn<(sender: Pubkey, text: string) => Promise<string>>(async (_, text) => text),
   });
 
-  test('is handed over once and kept on the device until the community is forgotten', async () => {
+  test('are received once and stored until the community is forgotten', async () => {
     const store = memoryKv();
     const reader = readerWith(store);
     const delivery = deliveryOf(wrapHistoryBlob(channelId, 2, view));
@@ -299,27 +303,27 @@ describe('the past of a channel', () => {
 
   test.each([
     ['the current epoch', deliveryOf('x', 5n), {}],
-    ['an epoch that is held', deliveryOf('x', 4n), {}],
-    ['a stranger', deliveryOf('x'), { trusted: () => false }],
-    ["somebody else's blob", deliveryOf('x'), { me: alice }],
-  ])('is not decrypted for %s', async (_, delivery, changes) => {
+    ['an epoch whose key the device has', deliveryOf('x', 4n), {}],
+    ['an untrusted sender', deliveryOf('x'), { trusted: () => false }],
+    ['a delivery to another member', deliveryOf('x'), { me: alice }],
+  ])('are not decrypted if they are from %s', async (_, delivery, changes) => {
     const reader = { ...readerWith(memoryKv()), ...changes };
     expect(await ingestHistoryDeliveries([delivery], reader)).toBe(0);
     expect(reader.decrypt).not.toHaveBeenCalled();
   });
 
   test.each([
-    ['another scope', bytesToBase64(new Uint8Array(104))],
-    ['another epoch', wrapHistoryBlob(channelId, 3, view)],
-    ['another length', bytesToBase64(new Uint8Array(3))],
-  ])('is decrypted once an hour while its blob is of %s', async (_, broken) => {
+    ['a wrong scope', bytesToBase64(new Uint8Array(104))],
+    ['a wrong epoch', wrapHistoryBlob(channelId, 3, view)],
+    ['a wrong length', bytesToBase64(new Uint8Array(3))],
+  ])('are decrypted only once an hour if their blob has %s', async (_, broken) => {
     const reader = readerWith(memoryKv());
     const delivery = deliveryOf(broken);
     expect(await ingestHistoryDeliveries([delivery, delivery], reader)).toBe(0);
     expect(reader.decrypt).toHaveBeenCalledTimes(1);
   });
 
-  test('comes only in deliveries for this channel', () => {
+  test('are accepted only from an encrypted delivery for this channel', () => {
     const rumor = buildHistoryDelivery(alice, channelIdHex, 2n, []);
     expect(parseHistoryDelivery(opened(rumor), channelIdHex)).toEqual({ deliverer: alice, epoch: 2n, blobs: [] });
     expect(parseHistoryDelivery(opened(rumor), hex(1) as ChannelId)).toBeUndefined();

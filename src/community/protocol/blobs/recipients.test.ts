@@ -7,7 +7,7 @@ import { recipientsOf } from './recipients.ts';
 const newMember = () => publicKeyOf(randomKey32());
 const scopeHex = 'ab'.repeat(32);
 
-test('who got a key is told for each sender and epoch, also when members come later', () => {
+test('recipientsOf finds the members who received a key, for each sender and epoch', () => {
   const [owner, moderator] = [newMember(), newMember()];
   const members = Array.from({ length: 1_100 }, newMember);
   const handed = (sender: typeof owner, epoch: bigint, to: typeof members) => ({

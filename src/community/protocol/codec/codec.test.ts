@@ -29,7 +29,7 @@ const withCode = (code: string, message?: string) =>
 
 afterEach(() => void vi.useRealTimers());
 
-test('opens a message that another program wrote', () => {
+test('openStreamRumor opens a message written by another client', () => {
   const { wrap, opensTo, channelEpoch } = answers.message;
   const row = openStreamRumor(wrap, stream);
   expect(row).toMatchObject({ ...opensTo, wrapId: wrap.id, streamPk: wrap.pubkey, sealKind: ENCRYPTED_SEAL_KIND });
@@ -37,7 +37,7 @@ test('opens a message that another program wrote', () => {
 });
 
 test.each([ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND] as const)(
-  'a message sealed as %i comes back as it was sent',
+  'a message with seal kind %i is unchanged after it was sealed, wrapped and opened',
   async (sealKind) => {
     vi.useFakeTimers({ now: 5_000_900, toFake: ['Date'] });
     const tags = channelBindingTags(channelId, 2n);
@@ -65,7 +65,7 @@ test.each([ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND] as const)(
   },
 );
 
-test('a plain seal moves to another stream, an encrypted one does not', async () => {
+test('rewrapPlainSeal moves a plain seal to another stream, and rejects an encrypted one', async () => {
   const rumor = buildStreamRumor({ kind: 3308, content: '', pubkey: author, createdAtSecs: 7 });
   const seal = await sealStreamRumor(rumor, PLAIN_SEAL_KIND, stream, signer);
   const moved = openStreamRumor(await rewrapPlainSeal(seal, streamOf(3), nowSeconds()), streamOf(3));
@@ -74,14 +74,14 @@ test('a plain seal moves to another stream, an encrypted one does not', async ()
   await expect(rewrapPlainSeal(encrypted, stream, nowSeconds())).rejects.toEqual(withCode('bad-seal-kind'));
 });
 
-describe('before anything is signed', () => {
+describe('checks before signing', () => {
   const rumorOf = (length: number) => buildStreamRumor({ kind: 9, content: 'a'.repeat(length), pubkey: author, ms: 1 });
 
   test.each([
-    ['does not fit into its seal', 66_000, ENCRYPTED_SEAL_KIND],
-    ['fits, but its seal does not fit into the wrap', 50_000, ENCRYPTED_SEAL_KIND],
-    ['is too long in a plain seal', 65_400, PLAIN_SEAL_KIND],
-  ] as const)('a rumor that %s is refused', async (_, length, sealKind) => {
+    ['is too long for its seal', 66_000, ENCRYPTED_SEAL_KIND],
+    ['fits into its seal, which is too long for the wrap', 50_000, ENCRYPTED_SEAL_KIND],
+    ['is too long for a plain seal', 65_400, PLAIN_SEAL_KIND],
+  ] as const)('sealStreamRumor rejects a rumor that %s', async (_, length, sealKind) => {
     const signEvent = vi.fn<typeof signer.signEvent>(signer.signEvent);
     await expect(sealStreamRumor(rumorOf(length), sealKind, stream, { signEvent })).rejects.toEqual(
       withCode('oversize'),
@@ -89,14 +89,14 @@ describe('before anything is signed', () => {
     expect(signEvent).not.toHaveBeenCalled();
   });
 
-  test('a send time must be one', () => {
+  test('buildStreamRumor rejects a negative send time', () => {
     expect(() => buildStreamRumor({ kind: 9, content: '', pubkey: author, ms: -1 })).toThrow(
       withCode('bad-ms', 'send time must be a non-negative epoch-ms, got -1'),
     );
   });
 });
 
-test("a seal by the signer's other account is refused", async () => {
+test('sealStreamRumor rejects a signer who is not the author of the rumor', async () => {
   const rumor = buildStreamRumor({ kind: 9, content: '', pubkey: stream.pk, ms: 1 });
   await expect(sealStreamRumor(rumor, PLAIN_SEAL_KIND, stream, signer)).rejects.toEqual(withCode('author-mismatch'));
 });
@@ -118,7 +118,7 @@ test.each([['007'], ['1000'], ['-1'], ['1.5'], []])('rumorSendMs refuses %j', (.
   expect(() => rumorSendMs(7, [['ms', ...value]])).toThrow(withCode('bad-ms', `malformed ms tag: ${value[0] ?? ''}`));
 });
 
-describe('a hostile member can put anything into a wrap', () => {
+describe('wraps by a hostile member', () => {
   const honest = { kind: 9, content: 'hi', tags: [], created_at: 5, pubkey: author as string };
   const rumorText = (changes: object) => {
     const rumor = { ...honest, ...changes };
@@ -143,25 +143,25 @@ describe('a hostile member can put anything into a wrap', () => {
   test.each([
     ['nothing', 'null'],
     ['a list', '[]'],
-    ['no JSON', 'hello'],
-    ['endless nesting', '['.repeat(30_000)],
-    ['a time that is text', rumorText({ created_at: '5' })],
-    ['a time beyond all numbers', rumorText({}).replace('"created_at":5', '"created_at":1e400')],
-    ['a time that numbers only come near to', rumorText({ created_at: Number.MAX_SAFE_INTEGER + 1 })],
-    ['a kind that is none', rumorText({ kind: 70_000 })],
-    ['tags that are no list', rumorText({ tags: 'ms' })],
-    ['a tag of numbers', rumorText({ tags: [['ms', 1]] })],
+    ['text that is not JSON', 'hello'],
+    ['deep nesting', '['.repeat(30_000)],
+    ['a time as text', rumorText({ created_at: '5' })],
+    ['an infinite time', rumorText({}).replace('"created_at":5', '"created_at":1e400')],
+    ['a time above the safe integers', rumorText({ created_at: Number.MAX_SAFE_INTEGER + 1 })],
+    ['a kind out of range', rumorText({ kind: 70_000 })],
+    ['tags that are not a list', rumorText({ tags: 'ms' })],
+    ['a tag with a number', rumorText({ tags: [['ms', 1]] })],
     ['content that is an object', rumorText({ content: {} })],
-  ])('%s is no rumor', (_, text) => {
+  ])('openStreamRumor rejects an invalid rumor: %s', (_, text) => {
     expect(() => openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream)).toThrow(withCode('parse'));
     expect(() => openStreamRumor(wrapOf(text), stream)).toThrow(withCode('decrypt'));
   });
 
   const reordered = Object.fromEntries(Object.entries(JSON.parse(rumorText({}))).toReversed());
   test.each([
-    ['in another order and with white space', JSON.stringify(reordered, null, 2)],
-    ['with a key given twice, of which the last counts', rumorText({}).replace('"kind":9', '"kind":1,"kind":9')],
-  ])('JSON %s is a rumor to every member', (_, text) => {
+    ['with reordered keys and white space', JSON.stringify(reordered, null, 2)],
+    ['with a duplicate key, of which the last value counts', rumorText({}).replace('"kind":9', '"kind":1,"kind":9')],
+  ])('openStreamRumor accepts JSON %s', (_, text) => {
     expect(openStreamRumor(wrapOf(JSON.stringify(sealOf(text))), stream)).toMatchObject({ kind: 9, content: 'hi' });
   });
 
@@ -172,11 +172,23 @@ describe('a hostile member can put anything into a wrap', () => {
   test.each<[string, StreamKey, Parameters<typeof openStreamWrap>[0], string, string?]>([
     ['an event of another kind', stream, { ...wrap, kind: 4 }, 'bad-wrap-kind', 'not a stream wrap: kind 4'],
     ['a wrap of another stream', streamOf(3), wrap, 'author-mismatch', "wrap author is not this stream's address"],
-    ['an unsigned wrap where writing is restricted', restricted, unsigned, 'bad-wrap-signature'],
-    ['a changed wrap where writing is restricted', restricted, { ...wrap, created_at: 2 }, 'bad-wrap-signature'],
-    ['another ciphertext', stream, { ...wrap, content: 'x' }, 'decrypt', 'wrap decrypt: invalid payload length: 1'],
-    ['a seal of another kind', stream, wrapOf(JSON.stringify(sealOf('', 1))), 'bad-seal-kind', 'unknown seal kind 1'],
-    ['a seal without signature', stream, wrapOf(JSON.stringify({ ...seal, sig: undefined })), 'bad-seal-signature'],
+    ['an unsigned wrap on a restricted stream', restricted, unsigned, 'bad-wrap-signature'],
+    ['a changed wrap on a restricted stream', restricted, { ...wrap, created_at: 2 }, 'bad-wrap-signature'],
+    [
+      'a wrap with invalid ciphertext',
+      stream,
+      { ...wrap, content: 'x' },
+      'decrypt',
+      'wrap decrypt: invalid payload length: 1',
+    ],
+    [
+      'a seal of an unknown kind',
+      stream,
+      wrapOf(JSON.stringify(sealOf('', 1))),
+      'bad-seal-kind',
+      'unknown seal kind 1',
+    ],
+    ['a seal without a signature', stream, wrapOf(JSON.stringify({ ...seal, sig: undefined })), 'bad-seal-signature'],
     ['a changed seal', stream, wrapOf(JSON.stringify({ ...seal, created_at: 6 })), 'bad-seal-signature'],
     [
       'an encrypted seal that does not decrypt',
@@ -185,24 +197,24 @@ describe('a hostile member can put anything into a wrap', () => {
       'decrypt',
     ],
     [
-      "somebody else's rumor",
+      'a rumor by another author than its seal',
       stream,
       wrapOf(JSON.stringify(sealOf(rumorText({ pubkey: stream.pk })))),
       'author-mismatch',
       "rumor author does not match the seal's signer",
     ],
     [
-      'a rumor under another id',
+      'a rumor with a wrong id',
       stream,
       wrapOf(JSON.stringify(sealOf(rumorText({}).replace('"hi"', '"ho"')))),
       'bad-rumor-id',
     ],
-    ['a bad send time', stream, wrapOf(JSON.stringify(sealOf(rumorText({ tags: [['ms', '01']] })))), 'bad-ms'],
-  ])('%s is refused', (_, key, event, code, message) => {
+    ['an invalid send time', stream, wrapOf(JSON.stringify(sealOf(rumorText({ tags: [['ms', '01']] })))), 'bad-ms'],
+  ])('openStreamRumor rejects %s', (_, key, event, code, message) => {
     expect(() => openStreamRumor(event, key)).toThrow(withCode(code, message));
   });
 
-  test('only a restricted stream asks for the signature of the wrap', () => {
+  test('openStreamRumor requires a signed wrap only on a restricted stream', () => {
     expect(openStreamRumor(unsigned, stream).content).toBe('hi');
     expect(openStreamRumor(wrap, restricted).content).toBe('hi');
   });
@@ -235,6 +247,6 @@ test.each([
     ],
     'duplicate binding tag: channel',
   ],
-])('a rumor that names %s does not belong here', (_, tags, message) => {
+])('checkChannelBinding rejects a rumor with %s', (_, tags, message) => {
   expect(() => checkChannelBinding({ tags }, channelId, 2n)).toThrow(withCode('binding-mismatch', message));
 });

@@ -12,15 +12,15 @@ const text = (content: unknown): string => JSON.stringify(content);
 
 describe('public channels', () => {
   test.each([
-    ['a name that is too long', { name: 'é'.repeat(40) }, { name: 'é'.repeat(32) }],
-    ['a topic that is too long', { name: 'a', topic: 'é'.repeat(513) }, { name: 'a' }],
-    ['a broken position', { name: 'a', position: 3, category: 'x' }, { name: 'a' }],
+    ['truncates a name that is too long', { name: 'é'.repeat(40) }, { name: 'é'.repeat(32) }],
+    ['drops a topic that is too long', { name: 'a', topic: 'é'.repeat(513) }, { name: 'a' }],
+    ['drops an invalid position and category', { name: 'a', position: 3, category: 'x' }, { name: 'a' }],
     [
-      'what is new to us',
+      'keeps unknown fields',
       { name: 'a', colour: 'red', custom: { x: 1 } },
       { name: 'a', colour: 'red', custom: { x: 1 } },
     ],
-  ])('reads %s', (_, content, metadata) => {
+  ])('parseChannelMetadata %s', (_, content, metadata) => {
     const read = parseChannelMetadata(text({ ...content, private: false }));
     expect(read).toEqual({ metadata: { ...metadata, private: false } });
   });
@@ -33,7 +33,7 @@ describe('public channels', () => {
     '{"name":"a","private":false,"deleted":1}',
     '{"name":"a","private":false,"custom":[]}',
     '{"private":true,"sealed":"","epoch":"01"}',
-  ])('refuses %s', (content) => expect(parseChannelMetadata(content)).toBeUndefined());
+  ])('parseChannelMetadata rejects %s', (content) => expect(parseChannelMetadata(content)).toBeUndefined());
 });
 
 describe('private channels', () => {
@@ -61,7 +61,7 @@ describe('private channels', () => {
 
   beforeEach(clearPrivateChannelSealCache);
 
-  test('only holders of the key read it, and only in the edition for which it was sealed', () => {
+  test('have metadata that opens only with the channel key, in the edition it was sealed for', () => {
     const extras = { creator: keyOf('a'), publicUntil: 17 };
     const content = sealPrivateChannelMetadata({ ...metadata, deleted: true }, newKey, id, 2n, prevHex, extras);
     expect(JSON.parse(content)).toEqual({ private: true, epoch: '2', sealed: expect.any(String), deleted: true });
@@ -74,18 +74,22 @@ describe('private channels', () => {
   });
 
   test.each([
-    ['one under the key before', sealPrivateChannelMetadata(metadata, oldKey, id, 1n), 'quiet'],
-    ['one that its key does not open', sealPrivateChannelMetadata(metadata, newKey, id, 1n), 'known'],
-    ['one that was never sealed', '', 'quiet'],
-    ['not one that opens', sealPrivateChannelMetadata(metadata, newKey, id, 2n), undefined],
-    ['not one of a key to come', sealPrivateChannelMetadata(metadata, newKey, id, 3n), undefined],
-  ])('a new key seals the channel anew: %s', (_, content, name) => {
+    ['reseals metadata sealed with the previous key', sealPrivateChannelMetadata(metadata, oldKey, id, 1n), 'quiet'],
+    [
+      'seals the stored name if the key does not open the metadata',
+      sealPrivateChannelMetadata(metadata, newKey, id, 1n),
+      'known',
+    ],
+    ['seals metadata that was never sealed', '', 'quiet'],
+    ['leaves metadata that the current key opens', sealPrivateChannelMetadata(metadata, newKey, id, 2n), undefined],
+    ['leaves metadata of a later epoch', sealPrivateChannelMetadata(metadata, newKey, id, 3n), undefined],
+  ])('resealPrivateChannel %s', (_, content, name) => {
     const sealed = resealPrivateChannel(folded(content), keys, prevHex);
     expect(sealed && open(sealed, prevHex)?.metadata.name).toBe(name);
   });
 });
 
-test('community metadata keeps five relays, whole pictures and what is new to us', () => {
+test('parseCommunityMetadata keeps five relays, complete images and unknown fields', () => {
   const icon = { url: 'u', key: 'k', nonce: 'n', hash: 'h' };
   const content = { name: 'a', relays: ['1', '1', '', 2, '3', '4', '5', '6', '7'], icon, banner: { url: 'u' }, x: 1 };
   expect(parseCommunityMetadata(text(content))).toEqual({ name: 'a', relays: ['1', '3', '4', '5', '6'], icon, x: 1 });
@@ -93,7 +97,7 @@ test('community metadata keeps five relays, whole pictures and what is new to us
   expect(parseCommunityMetadata(text({ name: 'a', description: null }))).toBeUndefined();
 });
 
-test('a category reads what it can', () => {
+test('parseCategory drops invalid fields and keeps unknown ones', () => {
   expect(parseCategory(text({ name: 3, position: 'A0', x: 1 }))).toEqual({ name: '', deleted: false, extra: { x: 1 } });
   expect(parseCategory(text({ name: 'a', deleted: true }))).toEqual({ name: '', deleted: true, extra: {} });
   expect(parseCategory('[]')).toBeUndefined();

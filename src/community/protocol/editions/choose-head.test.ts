@@ -27,27 +27,45 @@ function linkOf(text: string): EditionLink {
 
 const nameOf = (link: EditionLink | undefined) => link && `${link.author.charAt(0)}${link.hash.charAt(0)}`;
 
-describe('a chain', () => {
+describe('edition chains', () => {
   test.each([
-    ['the smaller id begins the chain', ['1 0b', '1 0a', '2 0c < 0b'], undefined, '0a', true],
-    ['an edition is missing', ['1 0a', '2 0b < 0a', '4 0d < 0c'], undefined, '0b', true],
-    ['a rival of the floor goes on', ['3 0a', '3 0b', '4 0c < 0b'], '3 0a', '0c', false],
-    ['the floor is missing, and so is what a rival builds on', ['3 0b', '4 0c < 0b'], '3 0a', undefined, true],
-    ['the floor is missing, its successor is not', ['4 0b < 0a', '5 0c < 0b'], '3 0a', '0c', false],
-    ['all is older than the floor', ['1 0b', '2 0c < 0b'], '3 0a', undefined, false],
-  ])('%s', (_, editions, floorText, head, gap) => {
+    [
+      'of two first editions, the one with the smaller id starts the chain',
+      ['1 0b', '1 0a', '2 0c < 0b'],
+      undefined,
+      '0a',
+      true,
+    ],
+    ['the head is the last edition before a missing one', ['1 0a', '2 0b < 0a', '4 0d < 0c'], undefined, '0b', true],
+    [
+      'a rival of the floor replaces it if only the rival has a successor',
+      ['3 0a', '3 0b', '4 0c < 0b'],
+      '3 0a',
+      '0c',
+      false,
+    ],
+    [
+      'there is no head if the floor and the predecessor of a rival are missing',
+      ['3 0b', '4 0c < 0b'],
+      '3 0a',
+      undefined,
+      true,
+    ],
+    ['the head follows from a successor of the missing floor', ['4 0b < 0a', '5 0c < 0b'], '3 0a', '0c', false],
+    ['there is no head if all editions are older than the floor', ['1 0b', '2 0c < 0b'], '3 0a', undefined, false],
+  ])('chooseEditionHead: %s', (_, editions, floorText, head, gap) => {
     const floor = floorText ? linkOf(floorText) : undefined;
     const walk = chooseEditionHead(editions.map(linkOf), floor?.version, floor?.hash);
     expect([nameOf(walk.head), walk.gap]).toEqual([head, gap]);
   });
 
-  test('where nothing needs to be proven the highest version counts', () => {
+  test('latestEditionIndex picks the highest version, and the smaller id of two equal ones', () => {
     const links = ['2 0a', '5 0c', '5 0b'].map(linkOf);
     expect([latestEditionIndex(links), latestEditionIndex(links, 6n)]).toEqual([2, undefined]);
   });
 });
 
-describe('a ranked entity', () => {
+describe('ranked entities', () => {
   const role = (position: number) => ({
     roleId: idOf(String(position)),
     name: '',
@@ -89,28 +107,28 @@ describe('a ranked entity', () => {
   }
 
   test.each([
-    ['the higher rank wins', ['1 2a', '1 1b'], undefined, 'head 1b'],
-    ['between equals the smaller id', ['1 1b', '1 1a'], undefined, 'head 1a'],
-    ['nobody without a role', ['1 9a'], undefined, 'nothing'],
-    ['a successor of the floor', ['1 1a', '2 1b < 1a'], '1 1a', 'head 1b'],
-    ['not what follows nothing known', ['1 1a', '3 1c < 1b'], '1 1a', 'head 1a beyond'],
-    ['the missing floor beats a manager', ['2 1b'], '2 0a', 'nothing'],
-    ['the owner with a smaller id beats the missing floor', ['2 0a'], '2 0b', 'head 0a'],
-  ])('%s', (_, editions, floor, choice) => expect(choose(editions, floor)).toBe(choice));
+    ['the edition by the higher rank wins', ['1 2a', '1 1b'], undefined, 'head 1b'],
+    ['of two editions by equal ranks, the smaller id wins', ['1 1b', '1 1a'], undefined, 'head 1a'],
+    ['an edition by an author without a role is ignored', ['1 9a'], undefined, 'nothing'],
+    ['a successor of the floor becomes the head', ['1 1a', '2 1b < 1a'], '1 1a', 'head 1b'],
+    ['an edition with an unknown predecessor is ignored', ['1 1a', '3 1c < 1b'], '1 1a', 'head 1a beyond'],
+    ['a manager’s edition does not replace the owner’s missing floor', ['2 1b'], '2 0a', 'nothing'],
+    ['an edition by the owner with a smaller id replaces the missing floor', ['2 0a'], '2 0b', 'head 0a'],
+  ])('chooseRankedHead: %s', (_, editions, floor, choice) => expect(choose(editions, floor)).toBe(choice));
 
   test.each([
-    ['the edition before it', ['1 0a', '2 1b < 0a'], '2 1b', 'head 0a rebased'],
-    ['none, when there is none', ['1 1a'], '1 1a', 'refused'],
-    ['none, and something is missing', ['2 1b < 0a'], '2 1b', 'refused beyond'],
-  ])('a floor whose author has lost the right leaves %s', (_, editions, floor, choice) => {
+    ['the previous edition becomes the head', ['1 0a', '2 1b < 0a'], '2 1b', 'head 0a rebased'],
+    ['there is no head without a previous edition', ['1 1a'], '1 1a', 'refused'],
+    ['there is no head while the previous edition is missing', ['2 1b < 0a'], '2 1b', 'refused beyond'],
+  ])('if the floor’s author has lost the permission, %s', (_, editions, floor, choice) => {
     expect(choose(editions, floor, { barred: '1' })).toBe(choice);
   });
 
   test.each([
-    ['its parent takes over', ['1 0a', '2 9b < 0a'], true, 'head 0a rebased'],
-    ['it stays while the roster is not complete', ['1 0a', '2 9b < 0a'], false, 'carried 9b'],
-    ['it stays while its parent is missing', ['2 9b < 0a'], true, 'carried 9b'],
-  ])('a floor that is refused now: %s', (_, editions, complete, choice) => {
+    ['its predecessor becomes the head', ['1 0a', '2 9b < 0a'], true, 'head 0a rebased'],
+    ['it stays the head while the roster is incomplete', ['1 0a', '2 9b < 0a'], false, 'carried 9b'],
+    ['it stays the head while its predecessor is missing', ['2 9b < 0a'], true, 'carried 9b'],
+  ])('if the floor is now refused, %s', (_, editions, complete, choice) => {
     expect(choose(editions, '2 9b', { complete })).toBe(choice);
   });
 });

@@ -27,7 +27,7 @@ const binding = new Uint8Array(32).fill(5);
 
 beforeEach(clearControlEditionMemos);
 
-test('all members compute the same hashes', () => {
+test('editionHash and boundEditionHash return the reference hashes', () => {
   const content = utf8ToBytes('{"name":"é"}');
   const hashes = [
     editionHash(channelId, 1, undefined, content),
@@ -44,7 +44,7 @@ test('all members compute the same hashes', () => {
   ]);
 });
 
-describe('decoding', () => {
+describe('control editions', () => {
   const authority = { entityId: channelId, version: 3n, editionHash: prevHash };
   const fields = { version: 2, prevHash, authority, actorPubkey: member, createdAtSecs: 1_700_000_000 };
   const rumor = buildControlEditionRumor({ ...fields, vsk: '2', entityId: channelId, content: '{}', binding });
@@ -54,7 +54,7 @@ describe('decoding', () => {
     tags: [...opened.tags.filter(([name]) => !tags.some((tag) => tag[0] === name)), ...tags.filter((tag) => tag[1])],
   });
 
-  test('an edition comes back as it was written', () => {
+  test('decode to the fields they were built with', () => {
     const { authority: cited, entityId, ...edition } = decodeControlEdition(opened);
     expect(edition).toMatchObject({
       author: member,
@@ -83,7 +83,7 @@ describe('decoding', () => {
     [replaced(['eh', '1']), 'bad-field', 'eh'],
     [replaced(['eb']), 'missing-field', 'eb'],
     [replaced(['eb', 'ab']), 'bad-field', 'eb'],
-  ])('refuses what is out of order (%#)', (broken, code, message) => {
+  ])('are rejected if they are invalid, without affecting others (%#)', (broken, code, message) => {
     expect(() => decodeControlEdition(broken)).toThrow(
       expect.objectContaining({ name: 'EditionError', code, message }),
     );
@@ -93,20 +93,20 @@ describe('decoding', () => {
     ).toHaveLength(1);
   });
 
-  test('a binding without its mark is none', () => {
+  test('have no binding if the eh tag is missing', () => {
     const unbound = decodeControlEdition(replaced(['eh']));
     expect(unbound.binding).toBeUndefined();
     expect(unbound.selfHash).toEqual(editionHash(channelId, 2, prevHash, utf8ToBytes('{}')));
   });
 
-  test('binding an edition is like writing it bound, and happens once', () => {
+  test('get the same binding from addEditionBinding as when built with it, and only one', () => {
     const unbound = buildControlEditionRumor({ ...fields, vsk: '2', entityId: channelId, content: '{}' });
     expect(addEditionBinding(unbound, binding)).toEqual(rumor);
     expect(addEditionBinding(rumor, prevHash)).toBe(rumor);
   });
 });
 
-describe('writing', () => {
+describe('edition builders', () => {
   const fields = { version: 1, actorPubkey: owner, createdAtSecs: 1 };
   const name = 'é'.repeat(33);
   const role = {
@@ -136,7 +136,7 @@ describe('writing', () => {
           fields,
         ),
     ],
-  ])('refuses: %s', (message, build) => expect(build).toThrow(message));
+  ])('reject invalid content: %s', (message, build) => expect(build).toThrow(message));
 });
 
 describe('control streams', () => {
@@ -161,7 +161,7 @@ describe('control streams', () => {
     signEvent: async (template: EventTemplate) => finalizeEvent(template, hexToBytes(inputs.ownerSecret)),
   };
 
-  test('where a community has a control address, only holders of its control root write there', async () => {
+  test('of a community with a control address are writable only with its control root', async () => {
     const staff = { ...community, controlPk, controlRoot };
     const { convKey } = deriveControlStreamKey(community.root, communityId, 1);
     expect(currentControlStreamKey({ ...community, controlPk })).toEqual({ pk: controlPk, convKey, restricted: true });
@@ -179,7 +179,7 @@ describe('control streams', () => {
     expect(decodeControlEdition(opened)).toMatchObject({ author: owner, vsk: '0', version: 1n });
   });
 
-  test('every held root has its control stream', () => {
+  test('exist for each root that the device has', () => {
     const addresses = heldControlStreamKeys(community).map(({ pk }) => pk);
     expect(addresses).toEqual(
       community.heldRoots.map(({ epoch, key }) => deriveControlStreamKey(key, communityId, epoch).pk),

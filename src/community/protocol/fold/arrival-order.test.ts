@@ -37,9 +37,9 @@ function foldAsTheyArrive(
 }
 
 test.each([
-  ['with ranked roles', true],
+  ['with', true],
   ['without', false],
-])('members agree whatever arrived first and how often, %s', (_, isRanked) => {
+])('members fold the same state from editions in any order, also repeated, %s ranked roles', (_, isRanked) => {
   const deliveries = randomHistory(isRanked).chain((community) => {
     const { editions } = community;
     const everything = fc.shuffledSubarray(editions, { minLength: editions.length });

@@ -86,9 +86,9 @@ function seen({ roster, ...state }: ControlState): string {
 }
 
 test.each([
-  ['with ranked roles', true],
+  ['with', true],
   ['without', false],
-])('under a new root old members and newcomers agree, %s', (_, isRanked) => {
+])('old members and newcomers fold the same state under a new root, %s ranked roles', (_, isRanked) => {
   const histories = fc.record({
     community: randomHistory(isRanked),
     deeds: fc.array(randomDeed(isRanked), { maxLength: 12 }),
@@ -111,9 +111,9 @@ test.each([
 });
 
 test.each([
-  ['with ranked roles', true],
+  ['with', true],
   ['without', false],
-])('who is let in again after a change of the root has the same roles for everybody, %s', (_, isRanked) => {
+])('a moderator unbanned after a change of root has the same roles for all, %s ranked roles', (_, isRanked) => {
   const community = new CommunityFixture(isRanked);
   const { ids, owner } = community;
   const moderator = keyOf('1');
@@ -128,7 +128,7 @@ test.each([
   expect([moving.newcomer, ...moving.oldMembers].map(rolesOf)).toEqual(Array.from({ length: 4 }, () => [idOf('a')]));
 });
 
-test('without ranked roles, a grant that had lost before the root changed does not undo a ban', () => {
+test('without ranked roles, a losing grant from before a change of root does not lift a ban', () => {
   const community = new CommunityFixture(false);
   const { ids, owner } = community;
   const [moderator, member] = [keyOf('1'), keyOf('2')];
@@ -147,7 +147,7 @@ test('without ranked roles, a grant that had lost before the root changed does n
   );
 });
 
-test('of two roots that were founded at once, only what stands under the present one counts', () => {
+test('of two concurrent roots, only editions under the current one count', () => {
   const community = new CommunityFixture(false);
   const { communityId, ids, owner } = community;
   const writeName = (name: string) =>

@@ -95,7 +95,7 @@ describe.each([
   ['ranked', true],
   ['legacy', false],
 ])('the roster of a %s community', (_, isRanked) => {
-  test('rights are handed down, and never sideways or up', () => {
+  test('accepts roles and grants only below the author’s rank', () => {
     const town = new Town(isRanked);
     town.role(admin, idOf('d'), 3, P.PIN_MESSAGES);
     town.grant(admin, member, idOf('d'));
@@ -110,7 +110,7 @@ describe.each([
     expect(state.rankedRoster ?? false).toBe(isRanked);
   });
 
-  test('a forged or outdated citation gives nothing', () => {
+  test('ignores editions with a forged or outdated citation', () => {
     const town = new Town(isRanked);
     town.rename(owner, 'harbour');
     const cited = town.citationOf(admin);
@@ -124,7 +124,7 @@ describe.each([
     expect(town.fold().metadata?.name).toBe('harbour');
   });
 
-  test('whoever has lost a role can’t undo what others have changed by writing what doesn’t count', () => {
+  test('keeps valid changes if a member without the permission writes later editions', () => {
     const town = new Town(isRanked);
     town.grant(admin, moderator);
     town.role(moderator, idOf('a'), 1, 0n);
@@ -139,7 +139,7 @@ describe.each([
     expect([rolesOf(state, admin), rolesOf(state, member)]).toEqual([[idOf('a')], undefined]);
   });
 
-  test('at most 100 roles', () => {
+  test('has at most 100 roles', () => {
     const town = new Town(isRanked);
     for (let index = 0; index < 100; index++) town.role(owner, String(index).padStart(64, '0'), 9, 0n);
     const { roles } = town.fold().roster;
@@ -148,16 +148,16 @@ describe.each([
 });
 
 describe('ranked rosters', () => {
-  test('the permissions of @everyone count only from someone entitled', () => {
+  test('ignore @everyone permissions written by a member without a role', () => {
     const town = new CommunityFixture(true);
     town.write(member, EDITION.role, town.ids.everyone, serializeEveryone(P.BAN));
     expect(foldControlState(town.editions, town.communityId, owner, nowMs()).rankedRoster).toBeUndefined();
   });
 
   test.each([
-    ['beyond 64 bits', 2n ** 64n + 1n],
-    ['as high as counts at all', maxVersionAt(NOW)],
-  ])('after a version %s there is a next one', (_, version) => {
+    ['above 64 bits', 2n ** 64n + 1n],
+    ['at the current maximum', maxVersionAt(NOW)],
+  ])('accept a successor to a version %s', (_, version) => {
     const town = new Town();
     town.role(owner, idOf('d'), 3, 0n);
     const role = serializeRoleV2({ roleId: idOf('d'), name: 'for ever', rank: '3', permissions: 0n, color: 0 });
@@ -169,7 +169,7 @@ describe('ranked rosters', () => {
     expect(names).toEqual(['for ever', 'role 3', 'role 3']);
   });
 
-  test('a version that nobody can have reached takes no role and no ban list from the others', () => {
+  test('ignore roles and ban lists with a version above the current maximum', () => {
     const town = new Town();
     const fields = { version: maxVersionAt(NOW + 60_000) };
     town.write(admin, EDITION.role, idOf('b'), serializeRoleDeletion(idOf('b')), { fields });
@@ -180,7 +180,7 @@ describe('ranked rosters', () => {
     expect([...town.foldAt(NOW).banned]).toEqual([member]);
   });
 
-  test('channels keep the old rules that the owner exempted at first', () => {
+  test('keep the legacy channels from the first @everyone edition', () => {
     const town = new CommunityFixture(true);
     town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n, [CHANNEL]));
     town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n));
@@ -194,7 +194,7 @@ describe('ranked rosters', () => {
     ['gone', 0],
     ['there', 1],
     ['gone', 1_000],
-  ])('a role whose deletion refutes itself is %s with %i roles more', (outcome, more) => {
+  ])('resolve a role deletion that invalidates itself: the role is %s with %i more roles', (outcome, more) => {
     const town = new Town();
     const forged = { entityId: new Uint8Array(32), version: 1n, editionHash: new Uint8Array(32) };
     const deletion = town.write(admin, EDITION.role, idOf('b'), serializeRoleDeletion(idOf('b')), {
@@ -209,7 +209,7 @@ describe('ranked rosters', () => {
     expect(hasRole ? 'there' : 'gone').toBe(outcome);
   });
 
-  test('what an admin did stays after a ban if somebody vouches for it, and nobody vouches for themselves', () => {
+  test('keep a banned admin’s channel only if another member’s tenure edition lists it', () => {
     const town = new Town();
     const channel = town.channel(admin, 'square');
     const vouchFor = (sealer: Pubkey) => {
@@ -225,7 +225,7 @@ describe('ranked rosters', () => {
 });
 
 describe('bans', () => {
-  test('a list bans whom its author outranks, and marks when', () => {
+  test('apply only to members below the author’s rank, and record their date', () => {
     const town = new Town();
     const { createdAt } = town.ban(moderator, owner, admin, 'nonsense', member.toUpperCase(), other);
     const state = town.fold();
@@ -233,7 +233,7 @@ describe('bans', () => {
     expect(state.bannedAt.get(member)).toBe(createdAt);
   });
 
-  test('a banned moderator neither lifts the ban nor bans others', () => {
+  test('are neither lifted nor added by a banned moderator', () => {
     const town = new Town();
     town.ban(admin, other);
     town.ban(admin, moderator);
@@ -245,7 +245,7 @@ describe('bans', () => {
     expect([...town.fold().banned]).toEqual([moderator]);
   });
 
-  test('nobody counts as having been banned by a rival list of somebody who is banned', () => {
+  test('record no date from a banned moderator’s rival list', () => {
     const town = new Town();
     const first = town.ban(admin, other);
     const rival = (after: ControlEdition | null) =>
@@ -271,7 +271,7 @@ describe('bans', () => {
   });
 
   test.each([true, false])(
-    'a banned admin doesn’t come back by a friend whom the admin has given a role (ranked: %s)',
+    'are not lifted by a member to whom the banned admin gave a role (ranked: %s)',
     (isRanked) => {
       const town = new Town(isRanked);
       town.ban(owner, admin);
@@ -290,28 +290,34 @@ describe('bans', () => {
     return town;
   };
 
-  test.each([true, false])('a ban stays when somebody without a right to it bans others (ranked: %s)', (isRanked) => {
-    const town = townOfEquals(isRanked);
-    town.ban(admin, moderator);
-    town.ban(other, moderator, member);
-    expect([...town.fold().banned].sort()).toEqual([moderator, member]);
-    town.ban(admin, member);
-    town.ban(other, moderator, member);
-    expect([...town.fold().banned]).toEqual([member]);
-  });
+  test.each([true, false])(
+    'are neither lifted nor renewed by a list of an equally ranked member (ranked: %s)',
+    (isRanked) => {
+      const town = townOfEquals(isRanked);
+      town.ban(admin, moderator);
+      town.ban(other, moderator, member);
+      expect([...town.fold().banned].sort()).toEqual([moderator, member]);
+      town.ban(admin, member);
+      town.ban(other, moderator, member);
+      expect([...town.fold().banned]).toEqual([member]);
+    },
+  );
 
-  test.each([true, false])('nobody renews a ban by continuing the list from before it was lifted (%s)', (isRanked) => {
-    const town = townOfEquals(isRanked);
-    const ban = town.ban(owner, admin);
-    town.ban(owner);
-    const names = JSON.stringify([admin]);
-    const first = town.write(other, EDITION.banList, town.ids.banList, names, { after: ban });
-    town.write(other, EDITION.banList, town.ids.banList, names, { after: first });
-    const state = town.fold();
-    expect([state.heads.get(town.ids.banList)?.version, state.banned.size]).toEqual([3n, 0]);
-  });
+  test.each([true, false])(
+    'are not renewed by a list that continues from before they were lifted (ranked: %s)',
+    (isRanked) => {
+      const town = townOfEquals(isRanked);
+      const ban = town.ban(owner, admin);
+      town.ban(owner);
+      const names = JSON.stringify([admin]);
+      const first = town.write(other, EDITION.banList, town.ids.banList, names, { after: ban });
+      town.write(other, EDITION.banList, town.ids.banList, names, { after: first });
+      const state = town.fold();
+      expect([state.heads.get(town.ids.banList)?.version, state.banned.size]).toEqual([3n, 0]);
+    },
+  );
 
-  test('the first two lists may be written at the same time', () => {
+  test('still apply after two members have written rival first lists', () => {
     const town = new Town();
     for (let createdAtSecs = 1; createdAtSecs <= 5; createdAtSecs++) {
       const rival = { after: null, fields: { createdAtSecs } };
@@ -324,7 +330,7 @@ describe('bans', () => {
     expect([...town.fold().banned].sort()).toEqual([admin, member, other]);
   });
 
-  test('what others made of a banned admin’s work stays', () => {
+  test('of an admin keep the changes that others made after the admin’s edition', () => {
     const town = new Town();
     town.rename(owner, 'harbour');
     town.rename(admin, 'my harbour');
@@ -334,7 +340,7 @@ describe('bans', () => {
     expect([state.metadata?.name, rolesOf(state, admin)]).toEqual(['our harbour', undefined]);
   });
 
-  test('a list bans 500 members at most', () => {
+  test('are limited to 500 members per list', () => {
     const town = new Town();
     town.ban(owner, ...Array.from({ length: 600 }, (_, index) => String(index + 1).padStart(64, '0')));
     expect(town.fold().banned.size).toBe(500);
@@ -342,7 +348,7 @@ describe('bans', () => {
 });
 
 describe('channels', () => {
-  test('once deleted, a channel stays deleted', () => {
+  test('stay deleted after later editions', () => {
     const town = new Town();
     town.channel(owner, 'square');
     const deletion = town.channel(moderator, 'square', { deleted: true });
@@ -352,7 +358,7 @@ describe('channels', () => {
     expect(state.headEditions.get(CHANNEL)).toBe(deletion);
   });
 
-  test('a head that nobody can read leaves the name before it', () => {
+  test('keep their previous name if the latest edition is unreadable', () => {
     const town = new Town();
     town.channel(owner, 'square');
     town.write(owner, EDITION.channel, CHANNEL, 'nonsense');
@@ -360,7 +366,7 @@ describe('channels', () => {
     expect([channelName(state), state.heads.get(CHANNEL)?.version]).toEqual(['square', 2n]);
   });
 
-  test('nobody can hide a channel, or take its place, with lists under its id', () => {
+  test('are not hidden or replaced by editions of another type under the same id', () => {
     const town = new Town();
     town.channel(owner, 'square');
     town.write(member, EDITION.inviteLinks, CHANNEL, '[]');
@@ -372,7 +378,7 @@ describe('channels', () => {
     expect(town.fold().channels.size).toBe(1);
   });
 
-  test('of 101 categories the last one goes', () => {
+  test('have at most 100 categories', () => {
     const town = new Town();
     const ids = Array.from({ length: 101 }, (_, index) => String(index).padStart(64, '0'));
     for (const id of ids) town.write(owner, EDITION.category, id, '{"name":"a"}');
@@ -382,14 +388,14 @@ describe('channels', () => {
 
 test.each([
   [
-    'ends when it says',
+    'returns a running pause with its end and author',
     { paused: true, until: 1_700_001_000 },
     { since: 1_700_000_005, until: 1_700_001_000, by: moderator },
   ],
-  ['has ended', { paused: true, until: 1_700_000_100 }, undefined],
-  ['would last too long', { paused: true, until: 1_800_000_000 }, undefined],
-  ['is over', { paused: false }, undefined],
-])('a pause that %s', (_, signal, pause) => {
+  ['ignores a pause that has ended', { paused: true, until: 1_700_000_100 }, undefined],
+  ['ignores a pause that would last too long', { paused: true, until: 1_800_000_000 }, undefined],
+  ['ignores a pause that was lifted', { paused: false }, undefined],
+])('currentPause %s', (_, signal, pause) => {
   const town = new Town();
   town.write(moderator, EDITION.signal, town.ids.pause, JSON.stringify(signal));
   expect(currentPause(town.fold(), 1_700_000_500)).toEqual(pause);
@@ -404,7 +410,7 @@ describe('writer logs', () => {
       fields: { createdAtSecs },
     });
 
-  test('a log can be continued and not rewritten', () => {
+  test('accept one new entry per edition, but no rewritten entries', () => {
     const town = new Town();
     const first = opened(1_700_000_100);
     write(town, first, 1_700_000_100);
@@ -419,8 +425,8 @@ describe('writer logs', () => {
 
   test.each<[string, (town: Town) => void]>([
     ['is banned', (town) => town.ban(owner, admin)],
-    ['has lost the role for it', (town) => town.grant(owner, admin)],
-  ])('a log goes on when a member who wrote in it %s', (_, removeAdmin) => {
+    ['has lost the role', (town) => town.grant(owner, admin)],
+  ])('keep all entries after the author of one %s', (_, removeAdmin) => {
     const town = new Town();
     const first = opened(1_700_000_100);
     const second = opened(1_700_000_200, first);
@@ -431,7 +437,7 @@ describe('writer logs', () => {
     expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(3);
   });
 
-  test('nobody undoes what came after their entry by dating it anew', () => {
+  test('keep later entries if an author writes an earlier entry again with another date', () => {
     const town = new Town();
     const first = opened(1_700_000_100);
     const second = opened(1_700_000_200, first);
@@ -448,7 +454,7 @@ describe('writer logs', () => {
     expect(foldAt(town, 1_700_001_000).writers?.get(CHANNEL)?.entries).toHaveLength(3);
   });
 
-  test('an entry from the future counts when the clock is within an hour of it', () => {
+  test('accept an entry with a future date only within an hour of it', () => {
     const town = new Town();
     const at = 1_700_007_200;
     write(town, opened(at), at);
@@ -459,7 +465,7 @@ describe('writer logs', () => {
 });
 
 describe('when editions are missing', () => {
-  test('a device stays where it was, and says what it lacks', () => {
+  test('known channels and bans are kept, and the state lists the incomplete entities', () => {
     const town = new Town();
     town.rename(owner, 'a');
     town.rename(owner, 'b');
@@ -478,7 +484,7 @@ describe('when editions are missing', () => {
     expect([...partial.incomplete].sort()).toEqual([banList, community, CHANNEL].sort());
   });
 
-  test('an edition that follows an unknown one is not shown, but noted', () => {
+  test('an edition with an unknown predecessor is ignored, and its entity listed as incomplete', () => {
     const town = new Town();
     town.rename(owner, 'a');
     const missing = town.rename(owner, 'b');
@@ -488,7 +494,7 @@ describe('when editions are missing', () => {
     expect([town.fold().metadata?.name, town.fold().incomplete.size]).toEqual(['c', 0]);
   });
 
-  test('nothing is awaited that only a banned member has named', () => {
+  test('an entity is not incomplete if only a banned member refers to the missing edition', () => {
     const town = new Town();
     town.rename(owner, 'a');
     const fields = { version: 9, prevHash: new Uint8Array(32).fill(1) };
@@ -502,7 +508,7 @@ describe('when editions are missing', () => {
   test.each([
     ['demoted', (town: Town) => town.grant(owner, admin)],
     ['banned', (town: Town) => town.ban(owner, admin)],
-  ])('what a member wrote who is %s now gives way to what was before', (_, remove) => {
+  ])('an edition by a member who is now %s is replaced by the previous one', (_, remove) => {
     const town = new Town();
     const missing = [town.rename(owner, 'a'), town.ban(owner, member)];
     town.rename(owner, 'b');
@@ -514,7 +520,7 @@ describe('when editions are missing', () => {
     expect([before.metadata?.name, town.fold(held(), before).metadata?.name]).toEqual(['my town', 'b']);
   });
 
-  test('a moderator can’t escape a ban by a list that comes before it and names what never was', () => {
+  test('a moderator cannot prevent a ban with an earlier list that has an unknown predecessor', () => {
     const town = new Town();
     const fields = { version: 9, prevHash: new Uint8Array(32).fill(1) };
     const forged = town.write(moderator, EDITION.banList, town.ids.banList, '[]', { fields });
@@ -526,7 +532,7 @@ describe('when editions are missing', () => {
     ]);
   });
 
-  test('a list that came before the role of a member it names leaves no mark on that member', () => {
+  test('a ban of an admin, received before the admin’s role, leaves no date once the role arrives', () => {
     const town = new Town();
     const first = town.ban(owner, other);
     const list = town.ban(moderator, admin, other);
@@ -537,7 +543,7 @@ describe('when editions are missing', () => {
     expect([...after.banned]).toEqual([other]);
   });
 
-  test('a channel whose only edition is by a banned admin goes, whatever a device remembers', () => {
+  test('a channel whose only known edition is by a banned admin disappears despite cached state', () => {
     const town = new Town();
     const missing = town.channel(owner, 'square');
     town.channel(admin, 'my square');
@@ -547,7 +553,7 @@ describe('when editions are missing', () => {
     expect([channelName(before), channelName(town.fold(held(), before))]).toEqual(['my square', undefined]);
   });
 
-  test('what a new root has taken along needs no ancestors', () => {
+  test('an edition that was copied to a new root needs no predecessors', () => {
     const town = new Town();
     town.rename(owner, 'a');
     town.rename(owner, 'b');
@@ -557,7 +563,7 @@ describe('when editions are missing', () => {
     expect(foldControlState(held, town.communityId, owner, nowMs(), new Map(), admitted).metadata?.name).toBe('c');
   });
 
-  test('nothing at all', () => {
+  test('without any editions the state is empty, and known entities are incomplete', () => {
     const town = new Town();
     const floors = new Map([[town.ids.community, floorOf(town.rename(owner, 'a'))]]);
     const state = foldControlState([], town.communityId, owner, nowMs(), floors);
@@ -566,7 +572,7 @@ describe('when editions are missing', () => {
   });
 });
 
-test('what nests without end counts for nothing, so that the state can be kept', () => {
+test('editions with deeply nested content are ignored, so that the state can be encoded', () => {
   const town = new Town();
   const endless = `${'['.repeat(20_000)}${']'.repeat(20_000)}`;
   const after = (name: string) => `{"name":"${name}","private":false,"x":${endless}}`;
@@ -592,7 +598,7 @@ test.each([
   ['community', 'a stranger signs it, as its author may no more', member, (town: Town) => town.grant(owner, admin)],
   ['community', 'its author signs it anew, who may no more', admin, (town: Town) => town.grant(owner, admin)],
   ['role', 'a stranger signs it', member, () => {}],
-] as const)('a first version of a %s that had lost doesn’t come back when %s', (what, _, forger, change) => {
+] as const)('a first version of a %s that lost to a rival stays ignored when %s', (what, _, forger, change) => {
   const town = new Town(false);
   const write = (author: Pubkey, name: string, after: ControlEdition | null, createdAtSecs = 1) => {
     const options = { after, fields: { createdAtSecs } };
@@ -627,7 +633,7 @@ test.each([
   expect(nameOf[what](town.fold())).toBe('our harbour');
 });
 
-test('editions of another community don’t count', () => {
+test('editions bound to another community are ignored', () => {
   const town = new Town();
   const binding = new Uint8Array(32).fill(9);
   town.write(owner, EDITION.metadata, town.ids.community, '{"name":"elsewhere"}', { fields: { binding } });

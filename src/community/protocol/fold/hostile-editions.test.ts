@@ -63,7 +63,7 @@ const KINDS_OF_COMMUNITY = [
   ['legacy', false],
 ] as const;
 
-test.each(KINDS_OF_COMMUNITY)('whoever has no role changes nothing in a %s community', (_, isRanked) => {
+test.each(KINDS_OF_COMMUNITY)('editions by a user without a role change nothing in a %s community', (_, isRanked) => {
   const attacks = randomHistory(isRanked).chain((community) =>
     fc.record({ community: fc.constant(community), hostile: hostileEditions(community) }),
   );
@@ -104,25 +104,28 @@ function standing({ banned, roster }: ControlState, count: number) {
   };
 }
 
-test.each(KINDS_OF_COMMUNITY)('a guard changes nothing about those above in a %s community', (_, isRanked) => {
-  fc.assert(
-    fc.property(fc.array(randomDeed(isRanked), { minLength: 1, maxLength: 10 }), (deeds) => {
-      const town = foundTown(isRanked);
-      const { communityId, editions, owner } = town;
-      const before = standing(foldControlState(editions, communityId, owner, nowMs()), 2);
-      for (const deed of deeds) town.write(guard!, ...deed(town).edition);
-      expect(standing(foldControlState(editions, communityId, owner, nowMs()), 2)).toEqual(before);
-    }),
-    { numRuns: 150 },
-  );
-});
+test.each(KINDS_OF_COMMUNITY)(
+  'a guard’s editions change nothing about higher-ranked members in a %s community',
+  (_, isRanked) => {
+    fc.assert(
+      fc.property(fc.array(randomDeed(isRanked), { minLength: 1, maxLength: 10 }), (deeds) => {
+        const town = foundTown(isRanked);
+        const { communityId, editions, owner } = town;
+        const before = standing(foldControlState(editions, communityId, owner, nowMs()), 2);
+        for (const deed of deeds) town.write(guard!, ...deed(town).edition);
+        expect(standing(foldControlState(editions, communityId, owner, nowMs()), 2)).toEqual(before);
+      }),
+      { numRuns: 150 },
+    );
+  },
+);
 
 test.each([
   ['banned', 'ranked', true],
   ['banned', 'legacy', false],
   ['demoted', 'ranked', true],
   ['demoted', 'legacy', false],
-])('a %s chief and a friend change nothing in a %s community', (fate, _, isRanked) => {
+])('editions by a %s chief and a user without a role change nothing in a %s community', (fate, _, isRanked) => {
   const deeds = fc.array(fc.tuple(randomDeed(isRanked), fc.constantFrom(chief, friend)), { maxLength: 10 });
   fc.assert(
     fc.property(deeds, (attacks) => {

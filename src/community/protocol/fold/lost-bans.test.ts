@@ -22,9 +22,9 @@ const stateOf = (head: ControlEdition, ...banned: readonly (typeof owner)[]) =>
   controlStateWith({ ownerHex: owner, banned: new Set(banned), headEditions: new Map([[ids.banList, head]]) });
 
 test.each([
-  ['a ban in a list that lost is still meant', [first, won, lost], stateOf(won, ann, ben), [cem]],
-  ['one that was written again is not lost', [first, won, lost, restored], stateOf(restored, ann, ben, cem), []],
-  ['nor one that was lifted since', [first, won, lost, restored, lifted], stateOf(lifted, ann, ben), []],
-  ['whom only an older list names was let off', [first, won], stateOf(won, ben), []],
-  ['nor can that be told where lists in between have never come', [first, letOff], stateOf(letOff, ben), []],
-])('%s', (_, editions, state, expected) => expect(lostBans(editions, state, communityId)).toEqual(expected));
+  ['returns a ban from a rival list that lost', [first, won, lost], stateOf(won, ann, ben), [cem]],
+  ['ignores a ban that was written again', [first, won, lost, restored], stateOf(restored, ann, ben, cem), []],
+  ['ignores a ban that was lifted since', [first, won, lost, restored, lifted], stateOf(lifted, ann, ben), []],
+  ['ignores a member named only in an older list', [first, won], stateOf(won, ben), []],
+  ['ignores a member of an older list if the lists in between are missing', [first, letOff], stateOf(letOff, ben), []],
+])('lostBans %s', (_, editions, state, expected) => expect(lostBans(editions, state, communityId)).toEqual(expected));

@@ -69,7 +69,7 @@ function inEveryOrder<Item>(items: readonly Item[]): Item[][] {
   return items.flatMap((item, index) => inEveryOrder(items.toSpliced(index, 1)).map((rest) => [item, ...rest]));
 }
 
-test('members by their latest entry, whatever order the facts come in', () => {
+test('the latest entry decides a member’s state, in whatever order entries arrive', () => {
   const facts = [
     opened(buildJoinRumor(alice, 10, { creator: owner, label: 'Friends' })),
     opened(buildLeaveRumor(alice, 10)),
@@ -92,13 +92,13 @@ test('members by their latest entry, whatever order the facts come in', () => {
 });
 
 test.each([
-  ['dated an hour ahead', opened(buildJoinRumor(alice, NOW + HOUR)), 1],
-  ['dated further ahead', opened(buildJoinRumor(alice, NOW + HOUR + 1)), 0],
-  ['in a plain seal', { ...opened(buildJoinRumor(alice, 5)), sealKind: 20014 as const }, 0],
-  ['of a banned author', opened(buildJoinRumor(bob, 5)), 0],
-  ['with other words', { ...opened(buildJoinRumor(alice, 5)), content: 'hello' }, 0],
+  ['counts an entry dated an hour ahead', opened(buildJoinRumor(alice, NOW + HOUR)), 1],
+  ['ignores an entry dated more than an hour ahead', opened(buildJoinRumor(alice, NOW + HOUR + 1)), 0],
+  ['ignores an entry in a plain seal', { ...opened(buildJoinRumor(alice, 5)), sealKind: 20014 as const }, 0],
+  ['ignores an entry by a banned author', opened(buildJoinRumor(bob, 5)), 0],
+  ['ignores a join with unknown content', { ...opened(buildJoinRumor(alice, 5)), content: 'hello' }, 0],
   [
-    'a kick of two members',
+    'ignores a kick of two members',
     {
       ...opened(buildKickRumor(owner, alice, 5)),
       tags: [
@@ -108,21 +108,33 @@ test.each([
     },
     0,
   ],
-  ['a kick of no key', { ...opened(buildKickRumor(owner, alice, 5)), tags: [['p', 'f'.repeat(64)]] }, 0],
-  ['a kick in capitals', { ...opened(buildKickRumor(owner, alice, 5)), tags: [['p', alice.toUpperCase()]] }, 1],
-  ['a snapshot by someone else', opened(buildSnapshotRumors(alice, [carol], SNAPSHOT, 5)[0]!), 0],
-  ['a snapshot at another address', opened(buildSnapshotRumors(owner, [carol], SNAPSHOT, 5)[0]!, oldPk), 0],
-  ['a snapshot', opened(buildSnapshotRumors(owner, [carol], SNAPSHOT, 5)[0]!), 1],
   [
-    'a part beyond the last',
+    'ignores a kick of an invalid key',
+    { ...opened(buildKickRumor(owner, alice, 5)), tags: [['p', 'f'.repeat(64)]] },
+    0,
+  ],
+  [
+    'counts a kick of a key in capitals',
+    { ...opened(buildKickRumor(owner, alice, 5)), tags: [['p', alice.toUpperCase()]] },
+    1,
+  ],
+  [
+    'ignores a snapshot by an author without authority',
+    opened(buildSnapshotRumors(alice, [carol], SNAPSHOT, 5)[0]!),
+    0,
+  ],
+  ['ignores a snapshot at another address', opened(buildSnapshotRumors(owner, [carol], SNAPSHOT, 5)[0]!, oldPk), 0],
+  ['counts a snapshot', opened(buildSnapshotRumors(owner, [carol], SNAPSHOT, 5)[0]!), 1],
+  [
+    'ignores a snapshot part with a number above the part count',
     { ...opened(buildSnapshotRumors(owner, [carol], SNAPSHOT, 5)[0]!), tags: [['snap', SNAPSHOT, '2', '1']] },
     0,
   ],
-])('what counts: %s', (_, rumor, count) => {
+])('latestGuestbookStates %s', (_, rumor, count) => {
   expect(latestGuestbookStates([rumor], { ...context, banned: new Set([bob]) }).size).toBe(count);
 });
 
-test('a snapshot is cut into parts of 400, and none at all is one part', () => {
+test('buildSnapshotRumors splits a snapshot into parts of 400, and an empty one has one part', () => {
   const members = Array.from({ length: 801 }, () => alice);
   const parts = buildSnapshotRumors(owner, members, SNAPSHOT, 5);
   expect(parts.map(({ content }) => (JSON.parse(content) as unknown[]).length)).toEqual([400, 400, 1]);
@@ -130,7 +142,7 @@ test('a snapshot is cut into parts of 400, and none at all is one part', () => {
   expect(buildSnapshotRumors(owner, [], SNAPSHOT, 5).map(({ content }) => content)).toEqual(['[]']);
 });
 
-test('until the new list of members is whole, the last one holds against joins under older keys', () => {
+test('while a new snapshot is incomplete, the previous one overrides joins under older roots', () => {
   const oldestPk = keyOf(9);
   const former = [
     { pk: oldPk, refounder: owner },
@@ -148,13 +160,13 @@ test('until the new list of members is whole, the last one holds against joins u
   expect([alice, bob, carol].map((member) => latest.get(member)?.state)).toEqual(['join', 'refounded', 'join']);
 });
 
-test('members on several lists are checked once', () => {
+test('uncheckedSnapshotKeys returns a member of several snapshots once', () => {
   const [dan, eve] = [keyOf(7), keyOf(8)];
   const lists = [buildSnapshotRumors(owner, [dan, eve], SNAPSHOT, 5), buildSnapshotRumors(owner, [dan], SNAPSHOT, 9)];
   expect(uncheckedSnapshotKeys(lists.flat().map((part) => opened(part)))).toEqual([dan, eve].toSorted());
 });
 
-test('after a re-founding only those stay who moved along or joined again', () => {
+test('after a re-founding, only members in its snapshot or with a later join are members', () => {
   const [first, second] = buildSnapshotRumors(
     owner,
     [...Array.from({ length: 400 }, () => alice), alice],
@@ -193,7 +205,7 @@ test('after a re-founding only those stay who moved along or joined again', () =
   expect(membersWith([[bob, 5_000]], [[bob, 5]])).toEqual(new Set([alice]));
 });
 
-test("of one moment, a member's own word counts more than a snapshot's", () => {
+test('a member’s own entry overrides a snapshot with the same time', () => {
   const [snapshot] = buildSnapshotRumors(owner, [alice, bob, carol], SNAPSHOT, 50);
   const left = [alice, bob, carol].map((member) => opened(buildLeaveRumor(member, 50)));
   for (const rumors of inEveryOrder([opened(snapshot!), ...left])) {
@@ -202,7 +214,7 @@ test("of one moment, a member's own word counts more than a snapshot's", () => {
   }
 });
 
-test('times outside are told apart by who ended the membership', () => {
+test('guestbook history distinguishes members who left from members who were kicked', () => {
   const history = guestbookHistory(
     [
       opened(buildJoinRumor(alice, 10)),
@@ -236,7 +248,7 @@ test('times outside are told apart by who ended the membership', () => {
 const DAY = 86_400;
 const timeoutContext = { nowMs: NOW, ownerHex: owner, mayTimeout: (author: Pubkey) => author === owner };
 
-test('the newest time-out counts and lasts at most 28 days', () => {
+test('foldTimeouts uses a member’s newest time-out, limited to 28 days', () => {
   const secs = NOW / 1000;
   const facts = [
     opened(buildTimeoutRumor(owner, alice, secs + 3650 * DAY, NOW - 1000)),
@@ -260,12 +272,12 @@ test('the newest time-out counts and lasts at most 28 days', () => {
 });
 
 test.each([
-  ['while it runs', 15_000, 16_000, true],
-  ['at its first moment', 10_000, 16_000, true],
-  ['before it', 9_999, 16_000, false],
-  ['at its end', 20_000, 16_000, false],
-  ['when it is over', 15_000, 20_000, false],
-])('what was written in a time-out, seen %s', (_, ms, nowMs, within) => {
+  ['includes a message while the time-out runs', 15_000, 16_000, true],
+  ['includes a message at the start of the time-out', 10_000, 16_000, true],
+  ['excludes a message from before the time-out', 9_999, 16_000, false],
+  ['excludes a message at the end of the time-out', 20_000, 16_000, false],
+  ['excludes all messages once the time-out has ended', 15_000, 20_000, false],
+])('isWithinActiveTimeout %s', (_, ms, nowMs, within) => {
   expect(isWithinActiveTimeout({ fromSecs: 10, until: 20 }, ms, nowMs)).toBe(within);
 });
 
@@ -274,7 +286,7 @@ const nicknameContext = {
   mayName: (author: Pubkey, target: Pubkey) => author === target || author === owner,
 };
 
-test('the newest nickname counts, without marks that nobody sees', () => {
+test('foldNicknames uses a member’s newest nickname, without invisible characters', () => {
   const facts = [
     opened(buildNicknameRumor(alice, alice, 'Al', 10)),
     opened(buildNicknameRumor(alice, alice, `\u202e Ali\u200bce ${'x'.repeat(40)}`, 20)),
@@ -292,7 +304,7 @@ test('the newest nickname counts, without marks that nobody sees', () => {
   }
 });
 
-test('while timed out, a member goes by the names that others gave', () => {
+test('during a time-out, a member has the latest nickname given by others', () => {
   const own = opened(buildNicknameRumor(alice, alice, 'Queen', 20));
   const given = opened(buildNicknameRumor(owner, alice, 'Alice', 10));
   const nickAt = (nowMs: number) =>
@@ -310,7 +322,7 @@ test.each([
   ['a\tb', undefined],
 ])('normalizeNicknameInput(%j)', (text, nick) => expect(normalizeNicknameInput(text)).toBe(nick));
 
-test('a nickname moves to the guestbook of a new root unless it stands there', () => {
+test('nicknameToCarry returns the nickname unless the new root’s guestbook already has it', () => {
   const old = opened(buildNicknameRumor(alice, alice, 'Ana', 10), oldPk);
   const carry = (more: PlainRumor[], mayName = nicknameContext.mayName) =>
     nicknameToCarry([old, ...more], { ...nicknameContext, mayName, me: alice, livePk });
@@ -323,9 +335,9 @@ test('a nickname moves to the guestbook of a new root unless it stands there', (
 
 test.each([
   ['now', [], NOW],
-  ['right after the last one that counts', [NOW + 500], NOW + 501],
-  ['no further ahead than others accept', [NOW + 2 * HOUR], NOW + HOUR],
-])('nextGuestbookMs: %s', (_, times, ms) => {
+  ['the time right after the latest valid entry', [NOW + 500], NOW + 501],
+  ['at most an hour ahead', [NOW + 2 * HOUR], NOW + HOUR],
+])('nextGuestbookMs returns %s', (_, times, ms) => {
   const rumors = times.map((time) => opened(buildTimeoutRumor(owner, alice, 1, time)));
   const ignored = [buildTimeoutRumor(bob, alice, 1, NOW + 900), buildTimeoutRumor(owner, bob, 1, NOW + 900)].map(
     (rumor) => opened(rumor),
@@ -340,7 +352,7 @@ test.each([
   expect(next).toBe(ms);
 });
 
-test('a lifted ban leaves a kick for those who never came back', async () => {
+test('pendingBanKicks returns unbanned members who have not posted since the ban', async () => {
   const latest = latestGuestbookStates(
     [alice, bob, carol].map((member) => opened(buildJoinRumor(member, 10))),
     context,
@@ -379,7 +391,7 @@ const community: Community = {
   name: 'Harbour',
 };
 
-test('each re-founding has its own authority over snapshots, and the first root has none', () => {
+test('guestbookAuthorityMap gives each re-founding its own snapshot author, and the first root none', () => {
   const { authorityOf, live } = guestbookAuthorityMap(community);
   expect(live.refounder).toBe(alice);
   expect([...authorityOf.values()].toSorted()).toEqual([owner, alice].toSorted());
@@ -388,7 +400,7 @@ test('each re-founding has its own authority over snapshots, and the first root 
   expect(guestbookAuthorityMap(founded)).toMatchObject({ authorityOf: new Map(), live: { pk: expect.any(String) } });
 });
 
-test('whoever joins after a change of keys is known before the new member list is complete', () => {
+test('withNewcomers adds members who joined under the current root', () => {
   const { live } = guestbookAuthorityMap(community);
   const rumors = [opened(buildJoinRumor(bob, NOW), live.pk), opened(buildJoinRumor(carol, NOW), oldPk)];
   const given = withNewcomers(new Map([[alice, 0n]]), community, rumors);
@@ -397,7 +409,7 @@ test('whoever joins after a change of keys is known before the new member list i
 
 beforeEach(clearGuestbookExtras);
 
-test('extras are folded again when the store, the rules or the hour say so', async () => {
+test('loadGuestbookExtras is cached until the store changes or a time-out ends', async () => {
   const secs = NOW / 1000;
   const { pk } = guestbookAuthorityMap(community).live;
   const rumors = [

@@ -64,21 +64,25 @@ beforeEach(() => {
   link = newLinkKeyPair();
 });
 
-describe('a bundle', () => {
+describe('validateInviteBundle', () => {
   test.each<[string, object, Partial<InviteBundle>]>([
     [
       'at most five different relays',
       { relays: ['a', 'b', 'a', '', 7, 'c', 'd', 'e', 'f'] },
       { relays: ['a', 'b', 'c', 'd', 'e'] },
     ],
-    ['no relays for a text', { relays: 'wss://one.example' }, { relays: [] }],
+    ['no relays if they are not a list', { relays: 'wss://one.example' }, { relays: [] }],
     ['ids in lower case', { community_id: COMMUNITY_ID.toUpperCase() }, { community_id: COMMUNITY_ID }],
-    ['whole characters', { description: `${'x'.repeat(498)}€uro` }, { description: 'x'.repeat(498) }],
-    ['what newer clients add', { mood: 'calm' }, { mood: 'calm' }],
+    [
+      'whole characters when it truncates a description',
+      { description: `${'x'.repeat(498)}€uro` },
+      { description: 'x'.repeat(498) },
+    ],
+    ['unknown fields', { mood: 'calm' }, { mood: 'calm' }],
     ['256 channels', { channels: Array(256).fill(channel('c')) }, { channels: Array(256).fill(channel('c')) }],
   ])('keeps %s', (_, change, kept) => expect(validateInviteBundle({ ...sent, ...change })).toMatchObject(kept));
 
-  test('a name or a label that is no text gets no further', () => {
+  test('replaces an invalid name and drops other invalid texts', () => {
     const hostile = { name: { toString: 1 }, label: 5, description: ['x'], expires_at: 'never', icon: 'javascript:' };
     const channels = [{ ...channel('c'), name: null }];
     expect(validateInviteBundle({ ...sent, ...hostile, channels })).toEqual({
@@ -90,26 +94,26 @@ describe('a bundle', () => {
 
   test.each<[string, unknown, string, string]>([
     ['257 channels', { channels: Array(257).fill(channel('c')) }, 'bounds', 'bundle carries 257 channels (cap 256)'],
-    ['a root that is no text', { community_root: 5 }, 'bad-bundle', 'wrong types'],
+    ['a root that is not text', { community_root: 5 }, 'bad-bundle', 'wrong types'],
     ['a negative epoch', { root_epoch: -1 }, 'bad-bundle', 'wrong types'],
-    ['a control address that is no text', { control_pk: 5 }, 'bad-bundle', 'wrong types'],
-    ['an empty channel', { channels: [null] }, 'bad-bundle', 'wrong types'],
-    ['another owner', { owner: '3'.repeat(64) }, 'owner-mismatch', 'does not reproduce'],
-    ['an id that is no text', { community_id: 7 }, 'owner-mismatch', 'does not reproduce'],
-  ])('is refused with %s', (_, change, code, message) => {
+    ['a control address that is not text', { control_pk: 5 }, 'bad-bundle', 'wrong types'],
+    ['a channel that is null', { channels: [null] }, 'bad-bundle', 'wrong types'],
+    ['an owner who does not match the community id', { owner: '3'.repeat(64) }, 'owner-mismatch', 'does not reproduce'],
+    ['a community id that is not text', { community_id: 7 }, 'owner-mismatch', 'does not reproduce'],
+  ])('rejects %s', (_, change, code, message) => {
     expect(() => validateInviteBundle(Object.assign({}, sent, change))).toThrow(
       expect.objectContaining({ code, message: expect.stringContaining(message) }),
     );
   });
 });
 
-describe("a link's event", () => {
+describe('an invite link’s event', () => {
   const signed = (content: string, tags = [['vsk', '6']], kind = 33_301): NostrEvent =>
     finalizeEvent({ kind, content, tags, created_at: nowSeconds() }, link.sk);
   const encrypted = (text: string) => encryptForStream(deriveInviteKey(TOKEN), text);
   const open = (event: NostrEvent, atMs = nowMs()) => openInviteBundle(event, link.pk, TOKEN, atMs);
 
-  test('opens with the token until it has expired', async () => {
+  test('opens with the token until it expires', async () => {
     const event = await buildInviteBundleEvent({ ...bundle, expires_at: 5_000 }, TOKEN, link.sk, nowSeconds());
     expect(event).toMatchObject({
       kind: 33_301,
@@ -126,27 +130,32 @@ describe("a link's event", () => {
   test.each<[string, () => NostrEvent | Promise<NostrEvent>, string, string]>([
     ['revoked', () => buildInviteRevocationEvent(link.sk, nowSeconds() + 1), 'revoked', 'has been revoked'],
     [
-      'of another link',
+      'signed by another link',
       () => buildInviteBundleEvent(bundle, TOKEN, newLinkKeyPair().sk, nowSeconds()),
       'bad-bundle',
       'not a valid',
     ],
     ['of another kind', () => signed('', undefined, 1), 'bad-bundle', 'not a valid invite bundle event'],
-    ['changed on its way', () => ({ ...signed(''), content: 'x' }), 'bad-bundle', 'not a valid invite bundle event'],
-    ['without a marker', () => signed('', []), 'bad-bundle', 'unknown bundle marker: '],
-    ['with a new marker', () => signed('', [['vsk', '7']]), 'bad-bundle', 'unknown bundle marker: 7'],
-    ['for another token', () => signed('x'.repeat(140)), 'bad-bundle', 'bundle decrypt: '],
-    ['that holds no object', () => signed(encrypted('[]')), 'bad-bundle', 'wrong types'],
-  ])('is refused when it is %s', async (_, make, code, message) => {
+    [
+      'changed after it was signed',
+      () => ({ ...signed(''), content: 'x' }),
+      'bad-bundle',
+      'not a valid invite bundle event',
+    ],
+    ['missing its marker', () => signed('', []), 'bad-bundle', 'unknown bundle marker: '],
+    ['marked with an unknown marker', () => signed('', [['vsk', '7']]), 'bad-bundle', 'unknown bundle marker: 7'],
+    ['encrypted for another token', () => signed('x'.repeat(140)), 'bad-bundle', 'bundle decrypt: '],
+    ['not a JSON object', () => signed(encrypted('[]')), 'bad-bundle', 'wrong types'],
+  ])('is rejected if it is %s', async (_, make, code, message) => {
     const event = await make();
     expect(() => open(event)).toThrow(expect.objectContaining({ code, message: expect.stringContaining(message) }));
   });
 
-  test('an error never quotes the keys in it', () => {
+  test('is not quoted in the error if its content is invalid', () => {
     expect(() => open(signed(encrypted(`{${ROOT}`)))).toThrow(/^bundle decrypt: not JSON$/);
   });
 
-  test('several links of one community keep their own expiry and label', async () => {
+  test('is built for each link with its own expiry and label', async () => {
     const entry = { token: '0a'.repeat(16), signer_sk: bytesToHex(link.sk), community_id: COMMUNITY_ID, url: '' };
     const entries: InviteLinkEntry[] = [
       { ...entry, signer_sk: 'no key', created_at: 1 },
@@ -159,22 +168,22 @@ describe("a link's event", () => {
   });
 });
 
-describe('the fragment of a link', () => {
+describe('the fragment of an invite link', () => {
   const [first = '', second = '', third = '', fourth = ''] = DEFAULT_RELAYS;
 
   test.each<[string, readonly string[], number[], readonly string[]]>([
     ['the built-in relays', DEFAULT_RELAYS, [4, 1], DEFAULT_RELAYS],
     ['no relays', [], [4, 0, 0], []],
-    ['three of four', [second, first, third, fourth], [4, 0, 3, 2, 1, 3], [second, first, third]],
-    ['a host with a path', ['wss://a.b/c'], [4, 0, 1, 0, 5, ...Buffer.from('a.b/c')], ['wss://a.b/c']],
-    ['another scheme', ['ws://a.b'], [4, 0, 1, 255, 8, ...Buffer.from('ws://a.b')], ['ws://a.b']],
-  ])('holds %s', (_, relays, head, read) => {
+    ['three of four relays', [second, first, third, fourth], [4, 0, 3, 2, 1, 3], [second, first, third]],
+    ['a relay host with a path', ['wss://a.b/c'], [4, 0, 1, 0, 5, ...Buffer.from('a.b/c')], ['wss://a.b/c']],
+    ['a relay with another scheme', ['ws://a.b'], [4, 0, 1, 255, 8, ...Buffer.from('ws://a.b')], ['ws://a.b']],
+  ])('encodes and decodes %s', (_, relays, head, read) => {
     const fragment = encodeInviteFragment(TOKEN, relays);
     expect([...base64urlnopad.decode(fragment)]).toEqual([...head, ...TOKEN]);
     expect(decodeInviteFragment(` ${fragment}\n`)).toEqual({ token: TOKEN, relays: read });
   });
 
-  test('leaves out a relay whose code it does not know', () => {
+  test('is read without relays whose code is unknown', () => {
     expect(decodeInviteFragment(base64urlnopad.encode(Uint8Array.of(4, 2, 2, 7, 1, ...TOKEN))).relays).toEqual([first]);
   });
 
@@ -187,7 +196,7 @@ describe('the fragment of a link', () => {
     ['invite format 5 is newer than this client', [5, 1, ...TOKEN]],
     ['too many bootstrap relays', [4, 0, 4, 1, 2, 3, 4, ...TOKEN]],
     ['trailing bytes in fragment', [4, 1, ...TOKEN, 0]],
-  ])('is refused: %s', (message, bytes) => {
+  ])('is rejected by the decoder: %s', (message, bytes) => {
     const text = typeof bytes === 'string' ? bytes : base64urlnopad.encode(Uint8Array.from(bytes));
     expect(() => decodeInviteFragment(text)).toThrow(expect.objectContaining({ code: 'bad-fragment', message }));
   });
@@ -196,14 +205,14 @@ describe('the fragment of a link', () => {
     ['token must be 16 bytes', TOKEN.slice(1), first],
     ['relay host too long', TOKEN, `wss://${'x'.repeat(256)}`],
     ['relay URL too long', TOKEN, `ws://${'x'.repeat(251)}`],
-  ])('is not written: %s', (message, token, relay) => {
+  ])('is rejected by the encoder: %s', (message, token, relay) => {
     expect(() => encodeInviteFragment(token, [relay])).toThrow(
       expect.objectContaining({ code: 'bad-fragment', message }),
     );
   });
 });
 
-describe('a link', () => {
+describe('an invite link', () => {
   const signer = '5'.repeat(64);
   const url = buildInviteLink('https://ostrel.example/', signer, TOKEN, ['wss://one.example']);
   const naddr = url.slice(url.indexOf('naddr1'), url.indexOf('#'));
@@ -211,11 +220,11 @@ describe('a link', () => {
   const otherNaddr = (kind: number, identifier: string) => naddrEncode({ kind, identifier, pubkey: signer });
 
   test.each<[string, string]>([
-    ['as it was made', url],
-    ['of another site, with a slash and blanks', ` http://other.example/invite/${naddr}/${fragment} `],
-    ['in the app itself', `app://ostrel/invite/${naddr}${fragment}`],
-    ['without its address', ` ${naddr}${fragment}`],
-  ])('is read %s', (_, text) => {
+    ['as it was built', url],
+    ['from another site, with a slash and spaces', ` http://other.example/invite/${naddr}/${fragment} `],
+    ['with an app:// address', `app://ostrel/invite/${naddr}${fragment}`],
+    ['without its site', ` ${naddr}${fragment}`],
+  ])('is parsed %s', (_, text) => {
     expect(parseInviteLink(text)).toEqual({
       linkSigner: signer,
       token: TOKEN,
@@ -226,18 +235,18 @@ describe('a link', () => {
   });
 
   test.each<[string, string, boolean]>([
-    ['a secret part that is damaged', `https://ostrel.example/invite/${naddr}#AAAA`, true],
-    ['no secret part', naddr, true],
+    ['a damaged fragment', `https://ostrel.example/invite/${naddr}#AAAA`, true],
+    ['no fragment', naddr, true],
     ['no host', `/invite/${naddr}${fragment}`, false],
     ['another path', `https://ostrel.example/i/${naddr}${fragment}`, false],
-    ['a path that does not decode', `https://ostrel.example/invite/%E0%A4%A${fragment}`, false],
-    ['the address of something else', `${otherNaddr(30_023, '')}${fragment}`, false],
-    ['an identifier', `${otherNaddr(33_301, 'x')}${fragment}`, false],
-  ])('with %s leads nowhere', (_, text, isMeantAsInvite) => {
+    ['a path that cannot be decoded', `https://ostrel.example/invite/%E0%A4%A${fragment}`, false],
+    ['the address of another event kind', `${otherNaddr(30_023, '')}${fragment}`, false],
+    ['an event identifier', `${otherNaddr(33_301, 'x')}${fragment}`, false],
+  ])('is rejected with %s', (_, text, isMeantAsInvite) => {
     expect([parseInviteLink(text), isInviteLink(text)]).toEqual([undefined, isMeantAsInvite]);
   });
 
-  test('moves from an address of the app to one for everybody', () => {
+  test('moves from an app:// address to the public site', () => {
     expect(rebaseInviteUrl('https://ostrel.example/', `app://x/invite/${naddr}${fragment}`)).toBe(
       `https://ostrel.example/invite/${naddr}${fragment}`,
     );
@@ -253,7 +262,7 @@ describe('a direct invite', () => {
   const seal = () => sealDirectInvite(rumor(), to, new SecretKeySigner(sender.sk));
   const unwrap = (wrap: NostrEvent) => unwrapDirectInvite(wrap, to, new SecretKeySigner(recipient.sk));
 
-  test('reaches its recipient, and says nothing to anybody else', async () => {
+  test('opens only for its recipient', async () => {
     const wrap = await wrapDirectInvite(await seal(), to, { expiresAtMs: 9_999_999_999_999 });
     expect(wrap.tags).toEqual([
       ['p', to],
@@ -269,35 +278,37 @@ describe('a direct invite', () => {
 
   test.each<[string, () => Promise<NostrEvent>]>([
     ['a seal of another kind', async () => finalizeEvent({ ...(await seal()), kind: 14 }, sender.sk)],
-    ['a seal that was changed', async () => ({ ...(await seal()), created_at: 5 })],
+    ['a changed seal', async () => ({ ...(await seal()), created_at: 5 })],
     [
-      "somebody else's message",
+      'a message by another author than its seal',
       async () => {
         const content = await new SecretKeySigner(link.sk).nip44.encrypt(to, JSON.stringify(rumor()));
         return finalizeEvent({ kind: 13, content, tags: [], created_at: 5 }, link.sk);
       },
     ],
-  ])('with %s is none', async (_, makeSeal) => {
+  ])('is rejected with %s', async (_, makeSeal) => {
     expect(await unwrap(await wrapDirectInvite(await makeSeal(), to))).toBeUndefined();
   });
 
-  test('is not sent under another name than it says', async () => {
+  test('is not sealed by another account than its sender', async () => {
     await expect(sealDirectInvite(rumor(), to, new SecretKeySigner(link.sk))).rejects.toThrow('does not match');
   });
 
   test.each<[string, number, string]>([
     ['another kind', 9, JSON.stringify(bundle)],
-    ['no JSON', 3313, 'hello'],
-    ['no name', 3313, JSON.stringify({ ...bundle, name: 5 })],
-    ['another owner', 3313, JSON.stringify({ ...bundle, owner: SALT })],
-  ])('with %s holds no bundle', (_, kind, content) => expect(parseDirectInviteBundle(kind, content)).toBeUndefined());
+    ['content that is not JSON', 3313, 'hello'],
+    ['an invalid name', 3313, JSON.stringify({ ...bundle, name: 5 })],
+    ['an owner who does not match the community id', 3313, JSON.stringify({ ...bundle, owner: SALT })],
+  ])('has no valid bundle with %s', (_, kind, content) =>
+    expect(parseDirectInviteBundle(kind, content)).toBeUndefined(),
+  );
 });
 
 test.each<[string, object, string[]]>([
-  ['a channel that is new and a key that is newer', {}, ['a', 'b']],
-  ['nothing when the root is another one', { root_epoch: 4 }, []],
-  ['nothing when only one of them has a control address', { control_pk: OWNER }, []],
-])('a member gets from an invite %s', (_, change, ids) => {
+  ['new channels and channels with a newer key', {}, ['a', 'b']],
+  ['no channels if the root epochs differ', { root_epoch: 4 }, []],
+  ['no channels if only the invite has a control address', { control_pk: OWNER }, []],
+])('newChannelsInBundle returns %s', (_, change, ids) => {
   const held = heldKeyState({
     current: {
       community_root: ROOT.toUpperCase(),
@@ -310,7 +321,7 @@ test.each<[string, object, string[]]>([
   expect(newChannelsInBundle(held, { ...bundle, channels, ...change })).toEqual(ids.map((id) => id.repeat(64)));
 });
 
-describe('the links that an account has made', () => {
+describe('the invite links of an account', () => {
   const entry = (token: string, fields: Partial<InviteLinkEntry> = {}): InviteLinkEntry => ({
     token,
     signer_sk: '',
@@ -320,7 +331,7 @@ describe('the links that an account has made', () => {
     ...fields,
   });
 
-  test('come together from two devices, and a revoked one stays revoked', () => {
+  test('merge from two devices, and a revoked link stays revoked', () => {
     const phone = { ...emptyCreatorInviteList, entries: [entry('b', { label: 'phone' }), entry('a')], later: 0 };
     const laptop = {
       entries: [entry('c'), entry('b', { label: 'laptop' })],
@@ -338,15 +349,15 @@ describe('the links that an account has made', () => {
     [0, undefined],
     [-5, undefined],
     ['1700000000', undefined],
-  ])('an expiry of %s is %s in seconds', (value, secs) => expect(expirySeconds(value)).toBe(secs));
+  ])('convert an expiry of %s to %s in seconds', (value, secs) => expect(expirySeconds(value)).toBe(secs));
 
-  test('go when they have expired', () => {
+  test('are removed once they have expired', () => {
     const list = { ...emptyCreatorInviteList, entries: [entry('a', { expires_at: 100 }), entry('b')] };
     expect(pruneExpiredInvites(list, 99)).toBe(list);
     expect(pruneExpiredInvites(list, 100).entries).toEqual([entry('b')]);
   });
 
-  test('tell which of a registry still lead somewhere', () => {
+  test('count as live if they belong to the community and have not expired', () => {
     const [live, past, elsewhere] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
     const urlOf = (signer: string) => buildInviteLink('https://ostrel.example', signer, TOKEN, []);
     const entries = [

@@ -14,7 +14,7 @@ test.each([
   ' \t{ "a" : [ ] , "b" : "\\"\\\\/" }\r\n',
   '"é"',
   '-0',
-])('reads %s as any reader does', (text) => expect(parseStrictJson(text)).toEqual(JSON.parse(text)));
+])('parseStrictJson reads %s like JSON.parse', (text) => expect(parseStrictJson(text)).toEqual(JSON.parse(text)));
 
 test.each([
   ['', 0],
@@ -28,11 +28,11 @@ test.each([
   ['"a\nb"', 0],
   ['"\\x"', 0],
   [`${'['.repeat(128)}${']'.repeat(128)}`, 127],
-])('refuses %j where it stops making sense', (text, at) => {
+])('parseStrictJson rejects %j with the position of the error', (text, at) => {
   expect(() => parseStrictJson(text)).toThrow(`bad JSON at ${at}`);
 });
 
-test('127 lists nest', () => {
+test('parseStrictJson accepts 127 nested lists', () => {
   const text = `${'['.repeat(127)}${']'.repeat(127)}`;
   expect(JSON.stringify(parseStrictJson(text))).toBe(text);
 });
@@ -48,9 +48,11 @@ describe('numbers', () => {
     ['{"v":1e3}', { v: NOT_AN_INTEGER }],
     ['{"w":3}', { w: 3 }],
     ['{"v":[1]}', { v: [1] }],
-  ])('%s is exact where it counts', (text, value) => expect(read(text)).toEqual(value));
+  ])('parseStrictObject reads %s with exact integers for the given keys', (text, value) =>
+    expect(read(text)).toEqual(value),
+  );
 
-  test('the lenient reader remembers which were no integers', () => {
+  test('parseLenientJson marks numbers that are not written as integers', () => {
     const list = parseLenientJson('[10,1.0,1.5]') as unknown[];
     expect(list[0]).toBe(10);
     expect(list[1]).not.toBe(1);
@@ -65,14 +67,14 @@ describe('numbers', () => {
   ])('boundedBigInt(%s, 5n)', (value, bounded) => expect(boundedBigInt(value, 5n)).toBe(bounded));
 });
 
-test('a key given twice spoils its object, and the last value stays', () => {
+test('a duplicate key marks its object as tainted, and the last value is kept', () => {
   expect(parseStrictObject('{"a":1,"a":2}')).toBeUndefined();
   const outer = parseStrictObject('{"in":{"a":1,"a":2}}');
   expect(outer).toEqual({ in: { a: 2 } });
   expect([isTainted(outer), isTainted(outer?.in)]).toEqual([false, true]);
 });
 
-test('__proto__ is a key like any other', () => {
+test('parseStrictObject reads __proto__ as an ordinary key', () => {
   const value = parseStrictObject('{"__proto__":{"admin":true}}');
   expect(Object.keys(value ?? {})).toEqual(['__proto__']);
   expect(value?.admin).toBeUndefined();
@@ -80,10 +82,10 @@ test('__proto__ is a key like any other', () => {
 
 test.each([
   ['parseStrictObject', (text: string) => parseStrictObject(`{"a":[${text}]}`)],
-  ['parseStrictObject, in a key', (text: string) => parseStrictObject(`{${text}:1}`)],
+  ['parseStrictObject for a key', (text: string) => parseStrictObject(`{${text}:1}`)],
   ['parseLenientJson', (text: string) => parseLenientJson(text)],
   ['parseStringArray', (text: string) => parseStringArray(`[${text}]`)],
-])('%s refuses half a character', (_, parse) => {
+])('%s rejects a lone surrogate', (_, parse) => {
   expect(parse('"\\ud800"')).toBeUndefined();
   expect(parse('"\\ud83d\\ude00"')).toBeDefined();
 });
@@ -95,4 +97,6 @@ test.each([
   ['[', undefined],
 ])('parseStringArray reads %s', (text, list) => expect(parseStringArray(text)).toEqual(list));
 
-test.each(['[]', 'null', '1', '{'])('%s is no object', (text) => expect(parseStrictObject(text)).toBeUndefined());
+test.each(['[]', 'null', '1', '{'])('parseStrictObject returns undefined for %s', (text) =>
+  expect(parseStrictObject(text)).toBeUndefined(),
+);

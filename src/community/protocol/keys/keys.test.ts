@@ -44,7 +44,7 @@ beforeEach(() => {
   setStreamKeyPersistHook(() => undefined);
 });
 
-describe('what all members must compute alike', () => {
+describe('derived ids and keys match the reference values', () => {
   test.each([
     ['communityIdOf', communityIdOf(owner, salt), answers.communityIdOf],
     ['combineIds of a text', combineIds('role', channelId), answers.combineIds[0]?.result],
@@ -73,23 +73,27 @@ describe('what all members must compute alike', () => {
   });
 });
 
-test('an id belongs to its owner and salt, in any case of its letters', () => {
+test('verifyCommunityId checks the owner and salt, and ignores the case of the id', () => {
   expect(verifyCommunityId(answers.communityIdOf.toUpperCase(), inputs.owner, inputs.ownerSalt)).toBe(true);
   expect(verifyCommunityId(answers.communityIdOf, inputs.member, inputs.ownerSalt)).toBe(false);
   expect(verifyCommunityId('x', 'y', 'z')).toBe(false);
 });
 
 test.each([
-  ['a short key', () => deriveChannelStreamKey(root.slice(1), channelId, 0), 'secret must be 32 bytes, got 31'],
-  ['a short id', () => keyInfo('tavrine/acl', new Uint8Array(3)), 'id must be 32 bytes, got 3'],
-  ['63 digits', () => parseHex32('a'.repeat(63)), 'invalid 64-char hex (got 63 chars)'],
-  ['a role without id', () => overwriteTargetBytes(communityId, 'role'), 'overwrite target role needs an id'],
+  ['a key of 31 bytes', () => deriveChannelStreamKey(root.slice(1), channelId, 0), 'secret must be 32 bytes, got 31'],
+  ['an id of 3 bytes', () => keyInfo('tavrine/acl', new Uint8Array(3)), 'id must be 32 bytes, got 3'],
+  ['63 hex digits', () => parseHex32('a'.repeat(63)), 'invalid 64-char hex (got 63 chars)'],
   [
-    'a short target',
+    'a role overwrite without an id',
+    () => overwriteTargetBytes(communityId, 'role'),
+    'overwrite target role needs an id',
+  ],
+  [
+    'a target id of 2 bytes',
     () => overwriteTargetBytes(communityId, 'role', new Uint8Array(2)),
     'target must be 32 bytes, got 2',
   ],
-])('refuses %s', (_, call, message) => expect(call).toThrow(message));
+])('deriving keys and ids throws for %s', (_, call, message) => expect(call).toThrow(message));
 
 test.each([
   ['0', 0n],
@@ -100,14 +104,14 @@ test.each([
   ['', undefined],
 ])('parseEpoch reads %j as %s', (text, epoch) => expect(parseEpoch(text)).toBe(epoch));
 
-describe('the memo of stream keys', () => {
-  test('gives the same key as long as it has it, and another one without an epoch', () => {
+describe('the stream key cache', () => {
+  test('returns the same key for an epoch, and another key without an epoch', () => {
     const key = deriveStreamKey('tavrine/channel', root, channelId, 0);
     expect(deriveStreamKey('tavrine/channel', root, channelId, '0')).toBe(key);
     expect(deriveStreamKey('tavrine/channel', root, channelId).pk).not.toBe(key.pk);
   });
 
-  test('takes over what the last visit derived, without telling the listener', () => {
+  test('restores the keys of the last visit without notifying the listener', () => {
     const { pk, convKey } = deriveChannelStreamKey(root, channelId, 2);
     const saved: unknown[] = JSON.parse(JSON.stringify(exportStreamKeys(10)));
     clearStreamKeys();
@@ -122,7 +126,7 @@ describe('the memo of stream keys', () => {
     expect(exportStreamKeys(10)).toEqual(saved);
   });
 
-  test('exports the youngest keys, each with the conversation key that was used', () => {
+  test('exports the latest keys, with the conversation key only if it was used', () => {
     const changed = vi.fn<() => void>();
     setStreamKeyPersistHook(changed);
     const keys = [1, 2, 3].map((epoch) => deriveChannelStreamKey(root, channelId, epoch));

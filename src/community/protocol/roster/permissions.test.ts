@@ -43,15 +43,15 @@ const legacy: Roster = {
 const ranked: Roster = { ...legacy, everyone: DEFAULT_EVERYONE_PERMISSIONS };
 
 test.each([
-  ['the owner on anyone', owner, guest, P.BAN, true],
-  ['the owner on itself', owner, owner, P.BAN, false],
-  ['anyone on the owner', admin, owner, P.BAN, false],
-  ['a higher member with the right', admin, mod, P.BAN | P.KICK, true],
-  ['a higher member without the right', mod, guest, P.BAN, false],
-  ['an equal member', mod, mod2, P.KICK, false],
-  ['a lower member', mod, admin, P.KICK, false],
-  ['members without roles on each other', guest, id('5') as Pubkey, P.VIEW_CHANNEL, false],
-])('canActOnMember: %s', (_, actor, target, bits, may) => {
+  ['allows the owner for any member', owner, guest, P.BAN, true],
+  ['forbids the owner for the owner’s own account', owner, owner, P.BAN, false],
+  ['forbids an admin for the owner', admin, owner, P.BAN, false],
+  ['allows a higher-ranked member with the permission', admin, mod, P.BAN | P.KICK, true],
+  ['forbids a higher-ranked member without the permission', mod, guest, P.BAN, false],
+  ['forbids a member of equal rank', mod, mod2, P.KICK, false],
+  ['forbids a lower-ranked member', mod, admin, P.KICK, false],
+  ['forbids members without roles for each other', guest, id('5') as Pubkey, P.VIEW_CHANNEL, false],
+])('canActOnMember %s', (_, actor, target, bits, may) => {
   expect(canActOnMember(ranked, actor, owner, target, bits)).toBe(may);
 });
 
@@ -65,12 +65,12 @@ test('@everyone gives permissions but no rank', () => {
 });
 
 test.each([
-  ['oneself without ranked roles', legacy, guest, guest, true],
-  ['oneself with the right', ranked, guest, guest, true],
-  ['oneself without it', { ...ranked, everyone: 0n }, guest, guest, false],
-  ['another without the right', ranked, admin, guest, false],
-  ['another as the owner', ranked, owner, guest, true],
-])('canSetNickname: %s', (_, roster, actor, target, may) => {
+  ['allows members their own nickname without ranked roles', legacy, guest, guest, true],
+  ['allows members their own nickname with the permission', ranked, guest, guest, true],
+  ['forbids members their own nickname without the permission', { ...ranked, everyone: 0n }, guest, guest, false],
+  ['forbids an admin without the permission for other members', ranked, admin, guest, false],
+  ['allows the owner for other members', ranked, owner, guest, true],
+])('canSetNickname %s', (_, roster, actor, target, may) => {
   expect(canSetNickname(roster, actor, owner, target)).toBe(may);
 });
 
@@ -83,31 +83,51 @@ const SEND = P.SEND_MESSAGES;
 const VIEW = P.VIEW_CHANNEL;
 
 test.each<[string, Partial<Roster>, boolean, { send: boolean; view: boolean }]>([
-  ['@everyone as it is', {}, false, { send: true, view: true }],
-  ['a deny for everyone', { overwrites: [at(everyone, 0n, SEND)] }, false, { send: false, view: true }],
+  ['@everyone permissions apply without overwrites', {}, false, { send: true, view: true }],
   [
-    'a role over everyone',
+    'an overwrite for @everyone denies sending',
+    { overwrites: [at(everyone, 0n, SEND)] },
+    false,
+    { send: false, view: true },
+  ],
+  [
+    'a role’s overwrite overrides the one for @everyone',
     { overwrites: [at(everyone, 0n, VIEW), at(modRole, VIEW, 0n)] },
     false,
     { send: true, view: true },
   ],
   [
-    'the member over its role',
+    'a member’s overwrite overrides the one for a role',
     { overwrites: [at(modRole, SEND, 0n), at(theMod, 0n, SEND)] },
     false,
     { send: false, view: true },
   ],
-  ['nothing without sight', { overwrites: [at(theMod, SEND, VIEW)] }, false, { send: false, view: false }],
-  ['a private channel', { overwrites: [at(everyone, VIEW, 0n)] }, true, { send: false, view: false }],
-  ['a private channel with the role let in', { overwrites: [at(modRole, VIEW, 0n)] }, true, { send: true, view: true }],
   [
-    'a private channel of its own, without managing channels',
+    'a member who cannot view the channel has no permissions',
+    { overwrites: [at(theMod, SEND, VIEW)] },
+    false,
+    { send: false, view: false },
+  ],
+  [
+    'an overwrite for @everyone does not open a private channel',
+    { overwrites: [at(everyone, VIEW, 0n)] },
+    true,
+    { send: false, view: false },
+  ],
+  [
+    'an overwrite for a role opens a private channel',
+    { overwrites: [at(modRole, VIEW, 0n)] },
+    true,
+    { send: true, view: true },
+  ],
+  [
+    'a private channel’s creator needs the permission to manage channels',
     { creators: new Map([[channel, mod]]) },
     true,
     { send: false, view: false },
   ],
   [
-    'the overwrites of its category',
+    'a synced channel uses the overwrites of its category',
     { syncs: new Map([[channel, category]]), overwrites: [at(everyone, 0n, VIEW), at(everyone, 0n, SEND, category)] },
     false,
     { send: false, view: true },
@@ -118,7 +138,7 @@ test.each<[string, Partial<Roster>, boolean, { send: boolean; view: boolean }]>(
   expect(view || bits === 0n).toBe(true);
 });
 
-test('the owner, the maker of a private channel and a list of roles', () => {
+test('channelPermissions covers the owner, a private channel’s creator and a given list of roles', () => {
   const roster = {
     ...ranked,
     creators: new Map([[channel, admin]]),
@@ -129,7 +149,7 @@ test('the owner, the maker of a private channel and a list of roles', () => {
   expect(channelPermissions(roster, owner, guest, channel, false, ['mod']) & P.KICK).toBe(P.KICK);
 });
 
-test('everyoneCanSend follows the overwrite for everyone', () => {
+test('everyoneCanSend follows the channel’s overwrite for @everyone', () => {
   expect(everyoneCanSend({ ...legacy, overwrites: [at(everyone, 0n, SEND)] }, channel)).toBe(true);
   expect(everyoneCanSend(ranked, channel)).toBe(true);
   expect(everyoneCanSend({ ...ranked, overwrites: [at(everyone, 0n, SEND)] }, channel)).toBe(false);
@@ -140,47 +160,74 @@ const tenureOf = (member: Pubkey, entry: Partial<TenureEntry>) =>
   new Map([[member, [{ position: 1, bits: P.MANAGE_ROLES | SEND, heads: new Set([HASH]), ...entry }]]]);
 
 test.each([
-  ['the owner on a role', owner, at(modRole, SEND, 0n), {}, true],
-  ['the owner on a role that is gone', owner, at({ kind: 'role', id: 'gone' }, SEND, 0n), {}, false],
-  ['on the owner', admin, at({ kind: 'member', id: owner }, SEND, 0n), {}, false],
-  ['on a banned member', owner, at(theMod, SEND, 0n), { banned: [mod] }, false],
-  ['an admin on a role below', admin, at(modRole, SEND, 0n), {}, true],
-  ['an admin on its own role', admin, at({ kind: 'role', id: 'admin' }, SEND, 0n), {}, false],
-  ['an admin with bits that it lacks', admin, at(modRole, 0n, P.VIDEO), {}, false],
-  ['a moderator', mod, at(everyone, SEND, 0n), {}, false],
-  ['a banned admin', admin, at(modRole, SEND, 0n), { banned: [admin] }, false],
+  ['allows the owner for a role', owner, at(modRole, SEND, 0n), {}, true],
+  ['forbids the owner for a deleted role', owner, at({ kind: 'role', id: 'gone' }, SEND, 0n), {}, false],
+  ['forbids an admin for the owner', admin, at({ kind: 'member', id: owner }, SEND, 0n), {}, false],
+  ['forbids the owner for a banned member', owner, at(theMod, SEND, 0n), { banned: [mod] }, false],
+  ['allows an admin for a lower role', admin, at(modRole, SEND, 0n), {}, true],
+  ['forbids an admin for the admin’s own role', admin, at({ kind: 'role', id: 'admin' }, SEND, 0n), {}, false],
+  ['forbids an admin with permissions that the admin lacks', admin, at(modRole, 0n, P.VIDEO), {}, false],
+  ['forbids a moderator', mod, at(everyone, SEND, 0n), {}, false],
+  ['forbids a banned admin', admin, at(modRole, SEND, 0n), { banned: [admin] }, false],
   [
-    'a banned admin whose edition was vouched for',
+    'allows a banned admin if tenure covers the edition',
     admin,
     at(modRole, SEND, 0n),
     { banned: [admin], tenure: tenureOf(admin, {}) },
     true,
   ],
-  ['a former admin with tenure', guest, at(modRole, SEND, 0n), { tenure: tenureOf(guest, {}) }, true],
   [
-    'tenure for another edition',
+    'allows a former admin if tenure covers the edition',
+    guest,
+    at(modRole, SEND, 0n),
+    { tenure: tenureOf(guest, {}) },
+    true,
+  ],
+  [
+    'forbids a former admin if tenure covers only another edition',
     guest,
     at(modRole, SEND, 0n),
     { tenure: tenureOf(guest, { heads: new Set(['x']) }) },
     false,
   ],
-  ['tenure below the target', guest, at(modRole, SEND, 0n), { tenure: tenureOf(guest, { position: 2 }) }, false],
+  [
+    'forbids a former admin whose tenure does not outrank the target',
+    guest,
+    at(modRole, SEND, 0n),
+    { tenure: tenureOf(guest, { position: 2 }) },
+    false,
+  ],
 ])(
-  'mayWriteOverwrite: %s',
+  'mayWriteOverwrite %s',
   (_, author, overwrite, more: { banned?: Pubkey[]; tenure?: ReturnType<typeof tenureOf> }, may) => {
     expect(mayWriteOverwrite(ranked, owner, new Set(more.banned), more.tenure, overwrite, author, HASH)).toBe(may);
   },
 );
 
 test.each([
-  ['the owner', owner, [at(modRole, P.VIDEO, 0n)], true],
-  ['an admin, no overwrites', admin, [], true],
-  ['an admin, bits that it lacks in a scope', admin, [at(modRole, P.VIDEO, 0n, category)], false],
-  ['an admin, bits that it lacks elsewhere', admin, [at(modRole, P.VIDEO, 0n, id('e'))], true],
-  ['an admin, an overwrite of a role that is gone', admin, [at({ kind: 'role', id: 'gone' }, SEND, 0n)], true],
-  ['an admin, an overwrite above it', admin, [at({ kind: 'member', id: admin }, SEND, 0n)], false],
-  ['a moderator', mod, [], false],
-])('mayWriteChannelSync: %s', (_, author, overwrites, may) => {
+  ['allows the owner', owner, [at(modRole, P.VIDEO, 0n)], true],
+  ['allows an admin if there are no overwrites', admin, [], true],
+  [
+    'forbids an admin if a given scope has permissions that the admin lacks',
+    admin,
+    [at(modRole, P.VIDEO, 0n, category)],
+    false,
+  ],
+  [
+    'allows an admin if only another scope has permissions that the admin lacks',
+    admin,
+    [at(modRole, P.VIDEO, 0n, id('e'))],
+    true,
+  ],
+  ['allows an admin if an overwrite targets a deleted role', admin, [at({ kind: 'role', id: 'gone' }, SEND, 0n)], true],
+  [
+    'forbids an admin if an overwrite targets a member of the same rank',
+    admin,
+    [at({ kind: 'member', id: admin }, SEND, 0n)],
+    false,
+  ],
+  ['forbids a moderator', mod, [], false],
+])('mayWriteChannelSync %s', (_, author, overwrites, may) => {
   expect(mayWriteChannelSync({ ...ranked, overwrites }, owner, author, [channel, category], () => 0n)).toBe(may);
 });
 
@@ -191,21 +238,33 @@ const crowd = (roles: readonly Role[]) => [
 const onlyAdmins: Roster = { ...ranked, roles: ranked.roles.filter(({ roleId }) => roleId !== 'mod'), grants: [] };
 
 test.each<[string, Roster, Pubkey, Pubkey, readonly (string | null)[]]>([
-  ['the owner for a guest', ranked, owner, guest, ['admin', 'moderator']],
-  ['the owner for a moderator', ranked, owner, mod, ['admin', null]],
-  ['an admin for a guest', ranked, admin, guest, ['moderator']],
-  ['an admin for itself', ranked, admin, admin, []],
-  ['a moderator for a guest', ranked, mod, guest, []],
-  ['anyone for the owner', ranked, admin, owner, []],
-  ['an admin for a guest, without ranked roles', legacy, admin, guest, ['moderator']],
-  ['the owner for an admin, without ranked roles', legacy, owner, admin, ['moderator', null]],
-  ['no Moderator role and room for one', onlyAdmins, owner, guest, ['admin', 'moderator']],
-  ['no Moderator role and no room', { ...onlyAdmins, roles: crowd(onlyAdmins.roles) }, owner, guest, ['admin']],
+  ['the owner can make a guest admin or moderator', ranked, owner, guest, ['admin', 'moderator']],
+  ['the owner can promote or demote a moderator', ranked, owner, mod, ['admin', null]],
+  ['an admin can make a guest moderator', ranked, admin, guest, ['moderator']],
+  ['an admin cannot change the admin’s own tier', ranked, admin, admin, []],
+  ['a moderator cannot assign a tier', ranked, mod, guest, []],
+  ['an admin cannot assign a tier to the owner', ranked, admin, owner, []],
+  ['an admin can make a guest moderator without ranked roles', legacy, admin, guest, ['moderator']],
+  ['the owner can demote an admin without ranked roles', legacy, owner, admin, ['moderator', null]],
+  [
+    'a missing Moderator role is offered if the roster has room for it',
+    onlyAdmins,
+    owner,
+    guest,
+    ['admin', 'moderator'],
+  ],
+  [
+    'a missing Moderator role is not offered if the roster is full',
+    { ...onlyAdmins, roles: crowd(onlyAdmins.roles) },
+    owner,
+    guest,
+    ['admin'],
+  ],
 ])('assignableStaffTiers: %s', (_, roster, actor, target, tiers) => {
   expect(assignableStaffTiers(roster, actor, owner, target)).toEqual(tiers);
 });
 
-test('staff by what members may do, and by what they were named', () => {
+test('staffTierOf depends on permissions, staffTierByGrant on role names', () => {
   const crier: Roster = {
     roles: [role('crier', 4, P.MENTION_EVERYONE)],
     grants: [{ member: guest, roleIds: ['crier'] }],
@@ -229,7 +288,7 @@ test.each([
   expect(newRolePositionFor(roster, actor, owner)).toBe(position);
 });
 
-test('a roster that a fold is still filling is read as it stands', () => {
+test('hasCommunityPermission sees roles that are added to the roster later', () => {
   const roles: Role[] = [];
   const grants = [{ member: mod, roleIds: ['late'] }];
   const growing: Roster = { roles, grants };

@@ -13,7 +13,7 @@ const roles = (...places: [string, number][]): Role[] =>
   }));
 const placesOf = (list: readonly Role[] | undefined) => list?.map(({ roleId, position }) => [roleId, position]);
 
-test('rearranged roles take the positions of the list in its order', () => {
+test('applyRoleOrder gives reordered roles the positions of the list in ascending order', () => {
   const { landing, rendered } = applyRoleOrder(
     roles(['a', 2], ['b', 5], ['c', 5]),
     roles(['c', 5], ['a', 2], ['b', 5]),
@@ -32,7 +32,7 @@ test('rearranged roles take the positions of the list in its order', () => {
 
 test.each<[string, [string, number][], [string, number][] | undefined]>([
   [
-    'numbers what follows',
+    'renumbers the roles from the given position on',
     [
       ['a', 1],
       ['c', 9],
@@ -45,7 +45,7 @@ test.each<[string, [string, number][], [string, number][] | undefined]>([
     ],
   ],
   [
-    'refuses a moved role above',
+    'returns undefined if a role above the given position was moved',
     [
       ['c', 9],
       ['a', 1],
@@ -53,7 +53,7 @@ test.each<[string, [string, number][], [string, number][] | undefined]>([
     undefined,
   ],
   [
-    'refuses disorder above',
+    'returns undefined if the roles above the given position are out of order',
     [
       ['b', 2],
       ['a', 1],
@@ -61,7 +61,7 @@ test.each<[string, [string, number][], [string, number][] | undefined]>([
     ],
     undefined,
   ],
-  ['refuses when none follows', [['a', 1]], undefined],
+  ['returns undefined if no role follows the given position', [['a', 1]], undefined],
 ])('compactRolePositions %s', (_, places, compacted) => {
   expect(placesOf(compactRolePositions(roles(...places), 3))).toEqual(compacted);
 });

@@ -84,7 +84,7 @@ test.each([
       ['"8"', '0.5'],
     ],
   ],
-] as const)('%s refuses what is wrong', (_, parse, valid, changes) => {
+] as const)('%s rejects invalid content', (_, parse, valid, changes) => {
   expect(parse(valid)).toBeDefined();
   for (const [from, to] of changes) {
     expect(valid).toContain(from);
@@ -92,7 +92,7 @@ test.each([
   }
 });
 
-test('a role is read with all it says, and unknown members come back as they were', () => {
+test('parseRoleV1 reads all fields, and serializeRoleV1 keeps unknown ones', () => {
   const text = `{"later":{"position":1.5},${roleV1.slice(1, -1)},"color":7,"display":true,"mentionable":true}`;
   const role: Role = {
     roleId: A,
@@ -119,7 +119,7 @@ test('a role is read with all it says, and unknown members come back as they wer
   ]);
 });
 
-test('a ranked role is live or deleted, and its name is cut between characters', () => {
+test('parseRoleV2 reads live and deleted roles, and truncates a name between characters', () => {
   const name = `${'x'.repeat(62)}é!`;
   const extra = { icon: '🦭', allow: 3 };
   const text = JSON.stringify({
@@ -137,17 +137,17 @@ test('a ranked role is live or deleted, and its name is cut between characters',
 });
 
 test.each<[string, string, EveryonePermissions | undefined]>([
-  ['bits alone', '{"permissions":"24576"}', { permissions: 24576n }],
-  ['no list', '{"permissions":1,"legacy":null}', { permissions: 1n }],
+  ['reads permissions alone', '{"permissions":"24576"}', { permissions: 24576n }],
+  ['accepts null as the legacy list', '{"permissions":1,"legacy":null}', { permissions: 1n }],
   [
-    'a list with repeats and other texts',
+    'drops duplicates and invalid ids from the legacy list',
     `{"permissions":1,"legacy":["${B}","x","${A.toUpperCase()}","${A}"]}`,
     { permissions: 1n, legacy: [A, B] },
   ],
-  ['a list with a number', '{"permissions":1,"legacy":[1]}', undefined],
-  ['a role in its place', `{"permissions":"1","role_id":"${A}"}`, undefined],
-  ['no bits', '{}', undefined],
-])('parseEveryone reads %s', (_, text, everyone) => {
+  ['rejects a legacy list with a number', '{"permissions":1,"legacy":[1]}', undefined],
+  ['rejects a role', `{"permissions":"1","role_id":"${A}"}`, undefined],
+  ['rejects content without permissions', '{}', undefined],
+])('parseEveryone %s', (_, text, everyone) => {
   expect(parseEveryone(text)).toEqual(everyone);
   const again = everyone && parseEveryone(serializeEveryone(everyone.permissions, everyone.legacy));
   expect(again).toEqual(everyone);
@@ -157,27 +157,27 @@ test.each([
   ['at most 64 roles', { role_ids: Array(70).fill(A) }, { roleIds: Array(64).fill(A) }],
   ['no roles', {}, { roleIds: [] }],
   ['a control wrap', { control_wrap: 'x'.repeat(1024) }, { roleIds: [], controlWrap: 'x'.repeat(1024) }],
-  ['the grant without a control wrap that is too long', { control_wrap: 'x'.repeat(1025) }, { roleIds: [] }],
+  ['a grant without its control wrap if that is too long', { control_wrap: 'x'.repeat(1025) }, { roleIds: [] }],
 ])('parseGrant keeps %s', (_, content, grant) => {
   const parsed = parseGrant(JSON.stringify({ member: B.toUpperCase(), ...content }));
   expect(parsed).toEqual({ member: B, ...grant });
   expect(parsed && parseGrant(serializeGrant(parsed))).toEqual(parsed);
 });
 
-test('parseGrant refuses what is no list of texts', () => {
+test('parseGrant rejects fields of a wrong type', () => {
   for (const content of [{ role_ids: null }, { role_ids: [1] }, { control_wrap: 1 }, { member: 'b' }]) {
     expect(parseGrant(JSON.stringify({ member: B, ...content }))).toBeUndefined();
   }
 });
 
-test('an overwrite never reaches beyond what belongs to a channel', () => {
+test('parseOverwrite keeps only permissions that apply to channels', () => {
   const { MANAGE_ROLES, SEND_MESSAGES, VIEW_CHANNEL } = PERMISSIONS;
   const parsed = parseOverwrite(overwrite.replace('8193', String(MANAGE_ROLES | VIEW_CHANNEL | SEND_MESSAGES)));
   expect(parsed).toEqual({ scope: A, target: { kind: 'role', id: B }, allow: VIEW_CHANNEL | SEND_MESSAGES, deny: 0n });
   expect(parsed && parseOverwrite(serializeOverwrite(parsed))).toEqual(parsed);
 });
 
-test('a tenure skips ranks that are no keys and hashes that are none', () => {
+test('parseTenure drops invalid rank keys and hashes, and keeps at most 16 entries', () => {
   const good = { rank: 'V', permissions: 8n, heads: [B] };
   expect(parseTenure(tenure.replace(`"${B}"`, `"${B.toUpperCase()}","x"`))).toEqual({ member: A, sealed: [good] });
   const ranks = [{ ...good, rank: '10' }, ...Array.from({ length: 17 }, () => good)];
@@ -187,6 +187,6 @@ test('a tenure skips ranks that are no keys and hashes that are none', () => {
 test.each<[string, ChannelSync]>([
   ['a category', { channel: A, category: B }],
   ['no category', { channel: A }],
-])('a channel follows %s', (_, sync) => {
+])('parseChannelSync reads a channel with %s', (_, sync) => {
   expect(parseChannelSync(serializeChannelSync(sync.channel, sync.category))).toEqual(sync);
 });

@@ -15,9 +15,9 @@ test.each([
   ['another kind', `30618:${KEY}:x`],
   ['capitals', `30617:${KEY.toUpperCase()}:x`],
   ['no identifier', `30617:${KEY}:`],
-])('a repository address refuses %s', (_, text) => expect(parseRepositoryAddress(text)).toBeUndefined());
+])('parseRepositoryAddress rejects %s', (_, text) => expect(parseRepositoryAddress(text)).toBeUndefined());
 
-test('the text of an address is always the same', () => {
+test('parseRepositoryAddress returns a normalised coordinate', () => {
   expect(parseRepositoryAddress(` 0x7799:${KEY}:boats:small`)).toEqual({
     kind: 30617,
     owner: KEY,
@@ -27,15 +27,15 @@ test('the text of an address is always the same', () => {
 });
 
 test.each([
-  ['a text in place of the entry', { 'sarvik.git': 'x', colour: 'blue' }, { colour: 'blue' }],
-  ['the only entry when it is broken', { 'sarvik.git': [] }, undefined],
-  ['an empty record', {}, undefined],
-])('reading metadata takes out %s', (_, custom, left) => {
+  ['an entry that is text', { 'sarvik.git': 'x', colour: 'blue' }, { colour: 'blue' }],
+  ['all custom fields if the only entry is invalid', { 'sarvik.git': [] }, undefined],
+  ['an empty custom record', {}, undefined],
+])('normalizeChannelGitEntry removes %s', (_, custom, left) => {
   const metadata = { name: 'Harbour', private: false };
   expect(normalizeChannelGitEntry({ ...metadata, custom })).toEqual(left ? { ...metadata, custom: left } : metadata);
 });
 
-test('attachments are kept as a history: in order, without repeats, with good relays only', () => {
+test('normalizeChannelGitEntry sorts attachments, and drops duplicates, invalid entries and relays', () => {
   const detached = { ...entry, attachedAt: 5, detachedAt: 5 };
   const hints = [7, 'relay.example', ' WSS://Relay.Example/ ', 'wss://relay.example', 'https://relay.example'];
   const broken = [
@@ -51,7 +51,7 @@ test('attachments are kept as a history: in order, without repeats, with good re
   expect(read).toEqual(metadataWith([detached, { ...entry, relayHints: ['wss://relay.example'] }], { later: 1 }));
 });
 
-test('what is too much goes: relays past the eighth text, attachments past the 128th', () => {
+test('channelGitRepositories reads at most eight relay hints and 128 attachments', () => {
   const relayHints = [...Array(8).fill('x'), 'wss://relay.example'];
   const many = Array.from({ length: 130 }, (_, n) => ({ ...entry, relayHints, attachedAt: 200 - n }));
   const attachments = channelGitRepositories(metadataWith(many));

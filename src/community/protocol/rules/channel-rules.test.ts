@@ -56,20 +56,27 @@ const said = (author: Pubkey, ms: number, more: Partial<JudgedMessage> = {}): Ju
 const timeouts: Timeouts = new Map([[guest, { fromSecs: 600, until: 1200 }]]);
 
 test.each<[string, ControlState, JudgedMessage, number, number | undefined, boolean]>([
-  ['in a time-out that runs', open, said(guest, 15 * MINUTE), 16, undefined, true],
-  ['in a time-out that has ended', open, said(guest, 15 * MINUTE), 20, undefined, false],
-  ['before the time-out', open, said(guest, 9 * MINUTE), 16, undefined, false],
-  ['before it, but edited in it', open, said(guest, 9 * MINUTE, { editedMs: 15 * MINUTE }), 16, undefined, true],
-  ['without the right to send', silenced, said(guest, 5), 1, undefined, true],
-  ['from the time when everyone had the right', silenced, said(guest, 5), 1, 6, false],
-  ['with the right to send', silenced, said(writer, 5), 1, undefined, false],
-])('a message is folded away: %s', (_, state, message, nowMinute, sinceMs, collapsed) => {
+  ['is true during the author’s time-out', open, said(guest, 15 * MINUTE), 16, undefined, true],
+  ['is false once the time-out has ended', open, said(guest, 15 * MINUTE), 20, undefined, false],
+  ['is false for a message from before the time-out', open, said(guest, 9 * MINUTE), 16, undefined, false],
+  [
+    'is true for an earlier message that was edited during the time-out',
+    open,
+    said(guest, 9 * MINUTE, { editedMs: 15 * MINUTE }),
+    16,
+    undefined,
+    true,
+  ],
+  ['is true if the author lacks the permission to send', silenced, said(guest, 5), 1, undefined, true],
+  ['is false for a message from when everyone had the permission', silenced, said(guest, 5), 1, 6, false],
+  ['is false if the author has the permission to send', silenced, said(writer, 5), 1, undefined, false],
+])('isMessageSuppressed %s', (_, state, message, nowMinute, sinceMs, collapsed) => {
   const rules = channelRulesFor(state, channel, community, timeouts, undefined, nowMinute * MINUTE, sinceMs);
   expect(isMessageSuppressed(rules, message, owner)).toBe(collapsed);
   expect(isMessageSuppressed(rules, message, message.author)).toBe(false);
 });
 
-test('where nothing can apply there is no rule', () => {
+test('channelRulesFor returns no rules without time-outs, ranked roles or a control state', () => {
   const legacy = controlStateWith({ ownerHex: owner });
   expect(channelRulesFor(legacy, channel, community, new Map(), undefined, 0)).toEqual({});
   expect(channelRulesFor(undefined, channel, community, timeouts, undefined, 0)).toEqual({});
@@ -112,27 +119,32 @@ const allJoined = historyOf([boss, 'join', 0], [writer, 'join', 0], [guest, 'joi
 const writerKicked = historyOf([writer, 'join', 0], [writer, 'kick', 30], [writer, 'join', 70]);
 
 test.each<[string, JudgedMessage, GuestbookHistory | undefined, boolean]>([
-  ['anyone while the channel was open', inMinute(10, guest), allJoined, true],
-  ['a reader afterwards', inMinute(25, guest), allJoined, false],
-  ["a reader's reaction", inMinute(40, guest, undefined, 7), allJoined, true],
-  ['a writer with the key', inMinute(40, writer, 1), allJoined, true],
-  ['a writer without it, 9 minutes after the change', inMinute(29, writer), allJoined, true],
-  ['a writer without it, 11 minutes after the change', inMinute(31, writer), allJoined, false],
-  ['a writer with the old key, 9 minutes after the change', inMinute(69, writer, 1), allJoined, true],
-  ['a writer with the old key, 11 minutes after the change', inMinute(71, writer, 1), allJoined, false],
-  ['a writer who was kicked meanwhile', inMinute(40, writer, 1), writerKicked, false],
-  ['a writer who came back later', inMinute(75, writer, 2), writerKicked, false],
-  ['a manager without the key', inMinute(40, boss), allJoined, true],
-  ['a manager who is no member', inMinute(40, boss), historyOf(), false],
-  ['a manager who left later', inMinute(40, boss), historyOf([boss, 'join', 0], [boss, 'leave', 50]), false],
-  ['a manager, before the guestbook is known', inMinute(40, boss), undefined, true],
-  ['the owner without the key', inMinute(40, owner), historyOf(), true],
-])('who is heard in a restricted channel: %s', (_, message, history, stands) => {
+  ['shows a message from before the restriction', inMinute(10, guest), allJoined, true],
+  ['hides a later message by a reader', inMinute(25, guest), allJoined, false],
+  ['shows a reader’s reaction', inMinute(40, guest, undefined, 7), allJoined, true],
+  ['shows a writer’s message with the key', inMinute(40, writer, 1), allJoined, true],
+  ['shows a writer’s message without the key 9 minutes after the change', inMinute(29, writer), allJoined, true],
+  ['hides a writer’s message without the key 11 minutes after the change', inMinute(31, writer), allJoined, false],
+  ['shows a writer’s message with the old key 9 minutes after the change', inMinute(69, writer, 1), allJoined, true],
+  ['hides a writer’s message with the old key 11 minutes after the change', inMinute(71, writer, 1), allJoined, false],
+  ['hides a message by a writer who had been kicked', inMinute(40, writer, 1), writerKicked, false],
+  ['hides a message by a writer who rejoined after a kick', inMinute(75, writer, 2), writerKicked, false],
+  ['shows a manager’s message without the key', inMinute(40, boss), allJoined, true],
+  ['hides a message by a manager who is not a member', inMinute(40, boss), historyOf(), false],
+  [
+    'hides a message by a manager who left later',
+    inMinute(40, boss),
+    historyOf([boss, 'join', 0], [boss, 'leave', 50]),
+    false,
+  ],
+  ['shows a manager’s message before the guestbook is loaded', inMinute(40, boss), undefined, true],
+  ['shows the owner’s message without the key', inMinute(40, owner), historyOf(), true],
+])('a restricted channel %s', (_, message, history, stands) => {
   const rules = channelRulesFor(restricted, channel, community, new Map(), history, 0);
   expect(isMessageSuppressed(rules, message, message.author)).toBe(!stands);
 });
 
-test('nobody hears the banned', () => {
+test('messages by banned members are held back, except by the owner', () => {
   const rules = channelRulesFor(
     { ...restricted, banned: new Set([writer, owner]) },
     channel,
@@ -144,7 +156,7 @@ test('nobody hears the banned', () => {
   expect([rules.hold?.(inMinute(10, writer)), rules.hold?.(inMinute(10, owner))]).toEqual([true, false]);
 });
 
-test('the lists of who may write', () => {
+test('channelMutedMembers, channelWriterAllowlist and channelWriters list who may write', () => {
   expect([channelMutedMembers(silenced, channel), channelMutedMembers(restricted, channel)]).toEqual([[guest], []]);
   expect([channelWriterAllowlist(restricted, channel), channelWriterAllowlist(open, channel)]).toEqual([
     [owner, boss],
@@ -159,16 +171,16 @@ test('the lists of who may write', () => {
 });
 
 test.each([
-  ['a higher member', boss, guest, true],
-  ['a member without the right', writer, guest, false],
-  ['anyone on the owner', boss, owner, false],
-  ['the owner', owner, boss, true],
-])('hiding messages: %s', (_, actor, target, may) => {
+  ['allows a higher-ranked member with the permission', boss, guest, true],
+  ['forbids a member without the permission', writer, guest, false],
+  ['forbids a manager for messages of the owner', boss, owner, false],
+  ['allows the owner', owner, boss, true],
+])('canManageMessagesOf %s', (_, actor, target, may) => {
   expect(canManageMessagesOf(open, actor, target, channel)).toBe(may);
   expect(canManageMessagesOf(open, actor, target)).toBe(may);
 });
 
-test('a channel can take the right to hide messages away', () => {
+test('a channel overwrite can deny a manager the permission to hide messages', () => {
   const overwrites = [{ ...denySending({ kind: 'member', id: boss }), deny: P.MANAGE_MESSAGES }];
   const state = controlStateWith({ ownerHex: owner, roster: { ...roster, overwrites } });
   expect([canManageMessagesOf(state, boss, guest, channel), canManageMessagesOf(state, boss, guest)]).toEqual([

@@ -13,7 +13,7 @@ test.each([
   ['@Everyone', false],
 ])('%j mentions everyone: %s', (text, mentions) => expect(mentionsEveryone(text)).toBe(mentions));
 
-test('the owner may mention everyone, and whoever @everyone lets', () => {
+test('only the owner may mention everyone, unless @everyone has the permission', () => {
   const [owner, member] = ['0', '1'].map((char) => char.repeat(64)) as [Pubkey, Pubkey];
   const closed: Roster = { roles: [], grants: [] };
   const open: Roster = { ...closed, everyone: PERMISSIONS.MENTION_EVERYONE };

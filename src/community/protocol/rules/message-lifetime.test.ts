@@ -6,6 +6,6 @@ test.each([
   [-1, 0],
   ['60', 0],
   [3_600.9, 3_600],
-])('a lifetime of %j is %d seconds', (message_expiration, seconds) =>
+])('messageExpirationSeconds reads %j as %d seconds', (message_expiration, seconds) =>
   expect(messageExpirationSeconds({ message_expiration })).toBe(seconds),
 );

@@ -29,17 +29,24 @@ const roster: Roster = {
 };
 
 test.each([
-  ['a mentionable role', 'hi @Crew', id('a'), roster, false, true],
-  ['the name without the tag', 'hi @Crew', id('b'), roster, false, false],
-  ['the tag without the name', 'hi Crew', id('a'), roster, false, false],
-  ['a role that not everyone may mention', 'hi @Captains', id('b'), roster, false, false],
-  ['the same by an author who may mention everyone', 'hi @Captains', id('b'), roster, true, true],
-  ['the same where everyone may', 'hi @Captains', id('b'), { ...roster, everyone: P.MENTION_EVERYONE }, false, true],
-])('mentionsMyRole: %s', (_, text, tagged, community, mayMentionAll, mentioned) => {
+  ['is true for a mentionable role', 'hi @Crew', id('a'), roster, false, true],
+  ['is false for a role name without its tag', 'hi @Crew', id('b'), roster, false, false],
+  ['is false for a tag without the role name', 'hi Crew', id('a'), roster, false, false],
+  ['is false for a role that is not mentionable', 'hi @Captains', id('b'), roster, false, false],
+  ['is true for any role if the author may mention everyone', 'hi @Captains', id('b'), roster, true, true],
+  [
+    'is true for any role if all members may mention everyone',
+    'hi @Captains',
+    id('b'),
+    { ...roster, everyone: P.MENTION_EVERYONE },
+    false,
+    true,
+  ],
+])('mentionsMyRole %s', (_, text, tagged, community, mayMentionAll, mentioned) => {
   expect(mentionsMyRole(text, [['role', tagged]], mentionableRolesOf(community, guest), mayMentionAll)).toBe(mentioned);
 });
 
-test('a message mentions at most 16 roles', () => {
+test('buildRoleMentionTags writes at most 16 roles, and roleMentionIds drops duplicates', () => {
   const many = Array.from({ length: 20 }, (_, n) => ({ id: n.toString(16).padStart(64, '0'), name: 'x' }));
   const allowed = new Set(many.slice(1).map((entry) => entry.id));
   const tags = buildRoleMentionTags('@x', many, allowed);
@@ -49,7 +56,7 @@ test('a message mentions at most 16 roles', () => {
   );
 });
 
-test('who may mention what', () => {
+test('rolesMentionableBy returns all roles only to members who may mention everyone', () => {
   expect(rolesMentionableBy(roster, guest, owner)).toEqual([{ id: id('a'), name: 'Crew' }]);
   expect(rolesMentionableBy(roster, crier, owner)).toHaveLength(3);
   expect(everyoneMentioners(roster, owner)).toEqual([owner, crier]);

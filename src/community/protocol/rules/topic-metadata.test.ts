@@ -12,21 +12,23 @@ const channelWith = (topic: unknown) => ({
 test.each([
   ['no topic', undefined, {}],
   ['a list', [1], {}],
-  ['a parent in capitals', { parentId: parentId.toUpperCase() }, {}],
-  ['half a picture', { icon: { url: 'x', key: 'y' } }, {}],
+  ['a parent id in capitals', { parentId: parentId.toUpperCase() }, {}],
+  ['an incomplete icon', { icon: { url: 'x', key: 'y' } }, {}],
   [
     'languages',
     { names: { en: ' Tides ', rus: 'П', EN: 'x', 'en-GB': 'x', de: ' ' } },
     { names: { en: ' Tides ', rus: 'П' } },
   ],
   [
-    'long translations',
+    'translations that are too long',
     { names: { de: 'x'.repeat(65) }, descriptions: { de: 'x'.repeat(1024), fr: 'x'.repeat(1025) } },
     { descriptions: { de: 'x'.repeat(1024) } },
   ],
-])('parseTopicMeta reads %s', (_, topic, details) => expect(parseTopicMeta(channelWith(topic))).toEqual(details));
+])('parseTopicMeta reads only valid fields: %s', (_, topic, details) =>
+  expect(parseTopicMeta(channelWith(topic))).toEqual(details),
+);
 
-test('details that are not given stay, empty ones go, and so does nothing that another version has written', () => {
+test('applyTopicDetails removes empty details, and keeps omitted details and unknown fields', () => {
   const before = channelWith({ parentId, names: { de: 'Gezeiten' }, theirs: 1 });
   const after = applyTopicDetails(before, { description: ' Ebb and flow ', names: { de: ' ' } });
   expect(after).toMatchObject({ name: 'tides', topic: 'Ebb and flow', custom: { other: 1 } });

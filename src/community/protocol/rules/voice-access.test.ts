@@ -18,19 +18,19 @@ const stateOf = (of: Roster, ...banned: readonly Pubkey[]) =>
 const legacy: Roster = { roles: [], grants: [] };
 
 test.each([
-  ['a community that is not known yet', undefined, true, true],
-  ['a member', stateOf(roster), false, true],
-  ['a banned member', stateOf(roster, ana), false, false],
-  ['whoever may not connect', stateOf(denied(P.CONNECT)), false, false],
-  ['whoever may not see the channel', stateOf(denied(P.VIEW_CHANNEL)), false, false],
-  ['a private channel without an invitation', stateOf(roster), true, false],
-  ['a channel without ranked roles', stateOf(legacy), false, true],
-  ['a private channel without ranked roles', stateOf(legacy), true, false],
-])('joining: %s', (_, state, isPrivate, may) => {
+  ['allows a channel of a community whose control state is not loaded', undefined, true, true],
+  ['allows a member', stateOf(roster), false, true],
+  ['forbids a banned member', stateOf(roster, ana), false, false],
+  ['forbids a member without the permission to connect', stateOf(denied(P.CONNECT)), false, false],
+  ['forbids a member who cannot view the channel', stateOf(denied(P.VIEW_CHANNEL)), false, false],
+  ['forbids a private channel without an invitation', stateOf(roster), true, false],
+  ['allows a public channel without ranked roles', stateOf(legacy), false, true],
+  ['forbids a private channel without ranked roles', stateOf(legacy), true, false],
+])('canJoinVoiceChannel %s', (_, state, isPrivate, may) => {
   expect(canJoinVoiceChannel(state, channel, isPrivate, ana)).toBe(may);
 });
 
-test('who may speak follows from rights, time-outs and what moderators have ordered', () => {
+test('the permission to speak depends on roles, time-outs and mutes by moderators', () => {
   const timeout = { by: owner, fromSecs: 0, until: 60, ms: 0, rumorId: 'x' as EventId };
   const silenced = (author: Pubkey, serverMuted: boolean, serverDeafened: boolean) => ({
     author,

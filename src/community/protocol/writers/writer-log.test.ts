@@ -51,10 +51,10 @@ function logOf(...steps: readonly Step[]): WriterLog {
 }
 
 test.each<[string, readonly Step[], Step, boolean]>([
-  ['a stop in a writer epoch', [[1, writer(1)]], [2, stop(alice)], true],
-  ['a stop before anything else', [], [2, stop(alice)], true],
+  ['accepts a stop during a writer epoch', [[1, writer(1)]], [2, stop(alice)], true],
+  ['accepts a stop as the first entry', [], [2, stop(alice)], true],
   [
-    'a stop while the channel is open',
+    'rejects a stop while the channel is open',
     [
       [1, writer(1)],
       [2, open],
@@ -62,16 +62,16 @@ test.each<[string, readonly Step[], Step, boolean]>([
     [3, stop(alice)],
     false,
   ],
-  ['a gap in the epochs', [[1, writer(2)]], [2, writer(5)], true],
-  ['an epoch below an earlier one', [[1, writer(3)]], [2, writer(2)], false],
-  ['an epoch twice', [[1, writer(3)]], [2, writer(3)], false],
-])('a log takes or refuses %s', (_, steps, [atMs, spell], taken) => {
+  ['accepts a gap between epochs', [[1, writer(2)]], [2, writer(5)], true],
+  ['rejects an epoch below an earlier one', [[1, writer(3)]], [2, writer(2)], false],
+  ['rejects a repeated epoch', [[1, writer(3)]], [2, writer(3)], false],
+])('appendWriterEntry %s', (_, steps, [atMs, spell], taken) => {
   expect(appendWriterEntry(logOf(...steps), atMs, spell) !== undefined).toBe(taken);
 });
 
 const stops = (count: number): Step[] => Array.from({ length: count }, (_, n) => [10 + n, stop(bob)]);
 
-test('the 65th entry pushes the oldest out, which stays known as a span', () => {
+test('the 65th entry removes the oldest one, whose epoch is kept as a retired span', () => {
   const full = logOf([1, writer(1, { certifier })], [2, stop(alice)], [5, writer(2)], ...stops(61));
   const log = appendWriterEntry(full, 100, open);
   expect(log?.entries).toHaveLength(64);
@@ -87,7 +87,7 @@ test('the 65th entry pushes the oldest out, which stays known as a span', () => 
   expect(appendWriterEntry(logOf([1, writer(1)], ...stops(63)), 100, stop(alice))).toBeUndefined();
 });
 
-test('entries never go back in time, and a stop may reach back', () => {
+test('an entry is never dated before the previous one, but a stop can apply from an earlier time', () => {
   const log = logOf([50, writer(1)], [20, stop(alice), 30], [60, stop(bob), 70]);
   expect(log.entries.map(({ at, extra }) => [at, extra])).toEqual([
     [50, {}],
@@ -98,7 +98,7 @@ test('entries never go back in time, and a stop may reach back', () => {
   expect([wasWriterStopped(log, 1, bob, 59), wasWriterStopped(log, 1, bob, 60)]).toEqual([false, true]);
 });
 
-test('each epoch ends where the next or an opening begins', () => {
+test('a writer epoch ends when the next epoch or an opening begins', () => {
   const log = logOf([10, writer(1)], [20, writer(2)], [30, open], [40, writer(3)]);
   expect(writerSpans(log).map(({ epoch, from, to }) => [epoch, from, to])).toEqual([
     [1, 10, 20],
@@ -127,7 +127,7 @@ const written = JSON.stringify({
   channel: channel.toUpperCase(),
 });
 
-test('a log is written as one text, with all that it came with, also by a page that has it from a worker', () => {
+test('serializeWriterLog sorts keys and keeps unknown fields, also of a cloned log', () => {
   const log = structuredClone(parseWriterLog(written));
   const text = log && serializeWriterLog(log);
   expect(text).toBe(
@@ -140,25 +140,25 @@ test('a log is written as one text, with all that it came with, also by a page t
 });
 
 test.each([
-  ['a time that is no integer', '"at":30', '"at":30.0'],
-  ['times in disorder', '"at":30', '"at":3'],
-  ['an entry of two meanings', '"open":true', `"open":true,"stop":"${alice}"`],
-  ['an opening that is none', '"open":true', '"open":false'],
+  ['a time that is not an integer', '"at":30', '"at":30.0'],
+  ['entries out of order', '"at":30', '"at":3'],
+  ['an entry that is an opening and a stop', '"open":true', `"open":true,"stop":"${alice}"`],
+  ['an opening set to false', '"open":true', '"open":false'],
   ['an incomplete writer entry', '"root":0,', ''],
   ['epoch 0', '"epoch":1', '"epoch":0'],
   ['a key off the curve', keyOf(101), 'f'.repeat(64)],
   ['a certifier off the curve', certifier, 'f'.repeat(64)],
-  ['a stop of nobody', alice.toUpperCase(), 'alice'],
-  ['another kind of channel', `"${channel.toUpperCase()}"`, '"c"'],
+  ['a stop with an invalid key', alice.toUpperCase(), 'alice'],
+  ['an invalid channel id', `"${channel.toUpperCase()}"`, '"c"'],
   ['a retired span without an end', '"note"', `"retired":[[1,"${alice}",1]],"note"`],
   ['a retired span that ends before it begins', '"note"', `"retired":[[1,"${alice}",2,1]],"note"`],
-  ['half a character', '"note"', '"\\ud800"'],
-])('parseWriterLog refuses %s', (_, from, to) => {
+  ['a lone surrogate', '"note"', '"\\ud800"'],
+])('parseWriterLog rejects %s', (_, from, to) => {
   expect(written).toContain(from);
   expect(parseWriterLog(written.replace(from, to))).toBeUndefined();
 });
 
-test('extendsLogByOne sees what else has changed', () => {
+test('extendsLogByOne returns false if earlier entries differ or several were added', () => {
   const log = logOf([1, writer(1)], [2, stop(alice)]);
   const longer = logOf([1, writer(1)], [2, stop(alice)], [3, open]);
   expect(extendsLogByOne(longer, log)).toBe(true);
@@ -171,20 +171,24 @@ const certificateOf = (member: Pubkey, epoch = 1, channelId = channel, secret = 
   signWriterCertificate(secret, writerCertDigest(community, channelId, epoch, member));
 
 test.each([
-  ['the right one', certificateOf(alice), true],
-  ['in capitals', certificateOf(alice).toUpperCase(), true],
-  ['of another member', certificateOf(bob), false],
-  ['of another epoch', certificateOf(alice, 2), false],
-  ['of another channel', certificateOf(alice, 1, 'd'.repeat(64) as ChannelId), false],
-  ['of another certifier', certificateOf(alice, 1, channel, secretOf(5)), false],
-  ['with one digit changed', certificateOf(alice).replace(/.$/, (last) => (last === '0' ? '1' : '0')), false],
-  ['too short', certificateOf(alice).slice(2), false],
-  ['no certificate', 'x', false],
-])('a certificate: %s', (_, certificate, valid) => {
+  ['accepts the certificate of the member', certificateOf(alice), true],
+  ['accepts a certificate in capitals', certificateOf(alice).toUpperCase(), true],
+  ['rejects a certificate of another member', certificateOf(bob), false],
+  ['rejects a certificate of another epoch', certificateOf(alice, 2), false],
+  ['rejects a certificate of another channel', certificateOf(alice, 1, 'd'.repeat(64) as ChannelId), false],
+  ['rejects a certificate by another certifier', certificateOf(alice, 1, channel, secretOf(5)), false],
+  [
+    'rejects a certificate with one changed digit',
+    certificateOf(alice).replace(/.$/, (last) => (last === '0' ? '1' : '0')),
+    false,
+  ],
+  ['rejects a certificate that is too short', certificateOf(alice).slice(2), false],
+  ['rejects text that is not a certificate', 'x', false],
+])('verifyWriterCertificate %s', (_, certificate, valid) => {
   expect(verifyWriterCertificate(certifier, writerCertDigest(community, channel, 1, alice), certificate)).toBe(valid);
 });
 
-test('what a certifier signs never changes', () => {
+test('writerCertEventId returns the reference hash', () => {
   const id = writerCertEventId(certifier, writerCertDigest(community, channel, 1, alice));
   expect(bytesToHex(id)).toBe('4903761ec1b99f734e01114c358de90d14a7c8abd20c595f222913fc9c527759');
 });
@@ -192,17 +196,17 @@ test('what a certifier signs never changes', () => {
 const log = logOf([10, writer(1, { certifier })], [20, writer(2)], [25, stop(bob)], [30, open], [40, writer(3)]);
 
 test.each([
-  ['without an epoch while all may write', 35, alice, [], true],
-  ['without an epoch while only writers may', 45, alice, [], false],
-  ['in an epoch that has ended', 30, alice, writerTags(2), false],
-  ['a little before its epoch began', 19, alice, writerTags(2), true],
-  ['after a stop', 26, bob, writerTags(2), false],
-  ['before the stop', 24, bob, writerTags(2), true],
-  ['with the certificate', 15, alice, writerTags(1, certificateOf(alice)), true],
-  ['with the certificate of another', 15, alice, writerTags(1, certificateOf(bob)), false],
-  ['without the certificate', 15, alice, writerTags(1), false],
-  ['in an epoch that never was', 15, alice, writerTags(9), false],
-  ['in an epoch that is no number', 35, alice, [['wepoch', 'x']], false],
-])('a message is allowed or not: %s', (_, ms, author, tags, allowed) => {
+  ['allows a message without an epoch while the channel is open', 35, alice, [], true],
+  ['rejects a message without an epoch while the channel is restricted', 45, alice, [], false],
+  ['rejects a message in an epoch that has ended', 30, alice, writerTags(2), false],
+  ['allows a message shortly before its epoch begins', 19, alice, writerTags(2), true],
+  ['rejects a message after its author was stopped', 26, bob, writerTags(2), false],
+  ['allows a message before its author was stopped', 24, bob, writerTags(2), true],
+  ['allows a message with the author’s certificate', 15, alice, writerTags(1, certificateOf(alice)), true],
+  ['rejects a message with another member’s certificate', 15, alice, writerTags(1, certificateOf(bob)), false],
+  ['rejects a message without the required certificate', 15, alice, writerTags(1), false],
+  ['rejects a message in an unknown epoch', 15, alice, writerTags(9), false],
+  ['rejects a message with an invalid epoch', 35, alice, [['wepoch', 'x']], false],
+])('isAllowedByWriterLog %s', (_, ms, author, tags, allowed) => {
   expect(isAllowedByWriterLog(log, community, { author, ms, tags })).toBe(allowed);
 });

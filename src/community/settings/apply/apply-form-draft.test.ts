@@ -20,19 +20,24 @@ const choice: ApplyQuestion = { ...question, type: 'choice', maxLength: 200, opt
 const formOf = (...questions: ApplyQuestion[]): ApplyForm => ({ ...defaultApplyForm('c', []), questions });
 
 test.each([
-  ['the usual length changes with the type', question, 'long', { maxLength: 1_000 }],
-  ['a chosen one stays', { ...question, maxLength: 120, minLength: 150 }, 'long', { maxLength: 120, minLength: 120 }],
+  ['a default maximum length changes with the type', question, 'long', { maxLength: 1_000 }],
   [
-    'a choice begins with one option',
+    'a custom maximum length stays',
+    { ...question, maxLength: 120, minLength: 150 },
+    'long',
+    { maxLength: 120, minLength: 120 },
+  ],
+  [
+    'a new choice question has one empty option',
     { ...question, maxLength: 1_000 },
     'choice',
     { maxLength: 200, options: [{ text: {} }] },
   ],
-] as const)('%s', (_, from, type, expected) => {
+] as const)('convertQuestionType: %s', (_, from, type, expected) => {
   expect(convertQuestionType(from, type)).toMatchObject({ type, ...expected });
 });
 
-test('a form is published without what is empty, and not at all while something is missing', () => {
+test('normalizeApplyForm drops empty texts and options, and validateApplyForm reports missing ones', () => {
   const empty = { id: 'o3', text: { en: ' ' } };
   const message = { en: ' Back soon ', de: ' ' };
   const draft = { ...formOf({ ...choice, minLength: 5, options: [...options, empty] }), message };
@@ -47,7 +52,7 @@ test('a form is published without what is empty, and not at all while something 
   expect(validateApplyForm(formOf({ ...choice, options: [empty] }))).toEqual({ kind: 'noOptions', question: 0 });
 });
 
-test('of two who edit the form at once, neither undoes what the other has changed', () => {
+test('joinApplyForms keeps the concurrent changes of two editors', () => {
   const [kept, dropped, reworded] = ['a', 'b', 'c'].map((id) => ({ ...question, id })) as [
     ApplyQuestion,
     ApplyQuestion,
@@ -76,7 +81,7 @@ test('of two who edit the form at once, neither undoes what the other has change
   expect(joinApplyForms(was, was, theirs)).toEqual(theirs);
 });
 
-test('a written language has its button, and is missed where others have a text', () => {
+test('applyFormLanguages lists all languages in use, and lacksLanguage finds missing translations', () => {
   expect(applyFormLanguages([{ ja: 'はい', xx: '?' }, { fr: ' ' }], ['de'])).toEqual(['ru', 'en', 'de', 'ja', 'xx']);
   expect([lacksLanguage([{ en: 'a' }, {}], 'en'), lacksLanguage([{ en: 'a' }], 'ru')]).toEqual([false, true]);
 });
@@ -85,12 +90,12 @@ test.each([
   ['a trimmed text', { ...question, minLength: 3 }, { text: ' abc ' }, 'abc', true],
   ['a text that is too short', { ...question, minLength: 4 }, { text: ' abc ' }, 'abc', false],
   ['blanks', question, { text: '  ' }, undefined, false],
-  ['blanks that may be', { ...question, required: false }, { text: '  ' }, undefined, true],
+  ['blanks in an optional answer', { ...question, required: false }, { text: '  ' }, undefined, true],
   ['an option', choice, { option: 'o1', text: 'left over' }, { option: 'o1' }, true],
-  ['an own answer', choice, { option: 'o2', text: ' rope ' }, { option: 'o2', text: 'rope' }, true],
-  ['an own answer without words', choice, { option: 'o2', text: ' ' }, undefined, false],
-  ['an option that is gone', choice, { option: 'o9', text: 'x' }, undefined, false],
-])('%s', (_, asked, input, expected, isValid) => {
+  ['an option with free text', choice, { option: 'o2', text: ' rope ' }, { option: 'o2', text: 'rope' }, true],
+  ['an option with empty free text', choice, { option: 'o2', text: ' ' }, undefined, false],
+  ['an unknown option', choice, { option: 'o9', text: 'x' }, undefined, false],
+])('normalizeAnswer and isAnswerValid read %s', (_, asked, input, expected, isValid) => {
   const answer = normalizeAnswer(asked, input);
   expect(answer).toEqual(expected);
   expect(isAnswerValid(asked, answer)).toBe(isValid);

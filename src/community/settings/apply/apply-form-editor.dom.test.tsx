@@ -38,7 +38,7 @@ async function showEditor(device: AdminDevice): Promise<HTMLElement> {
   });
 }
 
-test('saving the form keeps what others of the staff have changed since, and names the community’s present relays', async () => {
+test('saving the form keeps concurrent changes by other staff and updates the form’s relays', async () => {
   const device = await openSignedInDevice({ owner });
   const { community, pool, urls } = device;
   const key = deriveApplyFormKey(community.controlRoot!);
@@ -66,7 +66,7 @@ test('saving the form keeps what others of the staff have changed since, and nam
   expect((await read()).descriptor).toMatchObject({ pow: 18, rules, relays: urls });
 });
 
-test('staff read that the form keeps nobody out, as long as the site’s link lets everybody in', async () => {
+test('the editor warns staff while the site’s invite link lets anyone join without the form', async () => {
   onTestFinished(() => void vi.unstubAllGlobals());
   const device = await openSignedInDevice({ owner });
   const link = await createInviteLink(device.access());

@@ -21,7 +21,7 @@ const settings = vi.hoisted(() => {
   return env;
 });
 
-test('whoever applies waits for no silent relay, and can’t get around an answer by taking the application back', async () => {
+test('an applicant does not wait for a silent relay, and stays rejected after withdrawing', async () => {
   const applicant = newMember();
   const { community, pool, relays, urls, user: owner } = await openSignedInDevice({ member: applicant });
   const [relay, otherRelay] = relays;

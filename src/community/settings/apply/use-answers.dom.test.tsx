@@ -25,7 +25,7 @@ async function openForm() {
   };
 }
 
-test('what somebody has answered is there when they come back, until they have sent it', async () => {
+test('useAnswers restores answers after a reload until they are sent', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   onTestFinished(() => void vi.unstubAllGlobals());
   const first = await openForm();

@@ -45,7 +45,7 @@ const withAreas = (was: CatalogContent, ...added: string[]): CatalogContent => (
 });
 const save = (was: CatalogContent, own: CatalogContent) => saveCatalog(device.access(), { was, own, load, keep });
 
-test('two editors at once lose nothing, even in the same moment', async () => {
+test('saveCatalog keeps the concurrent changes of two editors', async () => {
   await save(EMPTY_AREAS_CATALOG, withAreas(EMPTY_AREAS_CATALOG, 'Wood', 'Iron'));
   const was = await published();
   await save(was, withAreas(was, 'Clay'));
@@ -65,7 +65,7 @@ test('two editors at once lose nothing, even in the same moment', async () => {
   expect(namesOf(await published())).toEqual(new Set(['Clay', 'Glass', 'Paper', 'Wood']));
 });
 
-test('a catalog that can’t be read is replaced only on purpose', async () => {
+test('saveCatalog replaces an unreadable catalog only with replacesUnreadable', async () => {
   await save(EMPTY_AREAS_CATALOG, withAreas(EMPTY_AREAS_CATALOG, 'Wood'));
   files.clear();
   const own = withAreas(EMPTY_AREAS_CATALOG, 'Iron');
@@ -74,7 +74,7 @@ test('a catalog that can’t be read is replaced only on purpose', async () => {
   expect(namesOf(await published())).toEqual(new Set(['Iron']));
 });
 
-test('what a member says reaches the relays, and says only what is new', async () => {
+test('changeFacets sends a member’s new choices to the relays, and no unchanged ones', async () => {
   const { community, pool, user } = device;
   const access = { community, pool, user };
   const [wood, iron] = ['a'.repeat(32), 'b'.repeat(32)];

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { LineForm } from './line-form.tsx';
 
-test('whoever opens a name and leaves it as it is does not undo what others have made of it meanwhile', () => {
+test('an unedited LineForm reports the latest initial text on blur, not the one it opened with', () => {
   const page = document.body.appendChild(document.createElement('div'));
   const root = createRoot(page);
   const onLeave = vi.fn<(text: string) => void>();

@@ -8,7 +8,7 @@ import { DisappearingSection } from './disappearing-section.tsx';
 test.each([
   ['members', { can: {} }],
   ['the staff of a dissolved community', { can: { manageMetadata: true }, isDissolved: true }],
-])('%s read how long messages stay, in the words in which it was chosen', async (_, reader) => {
+])('%s see the lifetime of messages in the unit in which it was chosen', async (_, reader) => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   signIn(newMember());
   const page = { ...reader, control: { metadata: { message_expiration: 30 * 86_400 } } } as unknown as CommunityPage;

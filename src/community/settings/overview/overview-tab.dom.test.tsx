@@ -5,7 +5,7 @@ import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { OverviewTab } from './overview-tab.tsx';
 
-test('a new description stands there at once, and the button that opened the text box has the focus again', async () => {
+test('a saved description is shown immediately, and its edit button has the focus', async () => {
   const device = await openSignedInDevice();
   const page = {
     community: device.community,

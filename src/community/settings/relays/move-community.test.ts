@@ -52,7 +52,7 @@ const moveTo = (...relays: readonly TestRelay[]) =>
   moveCommunity(device.access(), { relays: normalizeRelayList(relays.map(({ url }) => url)) });
 const idsOn = (relay: TestRelay) => relay.events.filter(({ kind }) => kind === STREAM_WRAP_KIND).map(({ id }) => id);
 
-test('everything moves, though one relay is dead, another gives little at a time and the new one takes little', async () => {
+test('all events move although one old relay is down and the others limit events', async () => {
   const [dead, old] = device.relays;
   // Fifteen messages per second, on a relay that returns at most twenty.
   const seconds = Array.from({ length: 90 }, (_, index) => NOW - 100 - Math.floor(index / 15));
@@ -77,13 +77,13 @@ test('everything moves, though one relay is dead, another gives little at a time
 }, 40_000);
 
 test.each<[string, RelayScript, RelayScript, string]>([
-  ['the new relay takes nothing', {}, { refuseEvents: 'blocked: members only' }, 'No relay of the new list'],
-  ['the new relay keeps nothing', {}, { forget: true }, 'No relay of the new list'],
-  ['the new relay is dead', {}, { down: true }, 'No relay of the new list'],
-  ['the new relay hides its channels from members', {}, { login: 'streams' }, 'Only staff can see'],
-  ['no relay can be read', { closeRequests: 'error: busy' }, {}, "None of this community's relays"],
+  ['the new relay refuses all events', {}, { refuseEvents: 'blocked: members only' }, 'No relay of the new list'],
+  ['the new relay stores nothing', {}, { forget: true }, 'No relay of the new list'],
+  ['the new relay is down', {}, { down: true }, 'No relay of the new list'],
+  ['the new relay hides the channels from members', {}, { login: 'streams' }, 'Only staff can see'],
+  ['no old relay can be read', { closeRequests: 'error: busy' }, {}, "None of this community's relays"],
 ])(
-  'the community stays where it is when %s',
+  'the community keeps its relays if %s',
   async (_, old, script, reason) => {
     const { relays } = device.community;
     for (const relay of device.relays) relay.script(old);
@@ -94,7 +94,7 @@ test.each<[string, RelayScript, RelayScript, string]>([
   15_000,
 );
 
-test('a relay that stays gets what it lacked, and what nobody can read holds up nothing', async () => {
+test('a kept relay receives its missing events, and an unreadable event does not stop the move', async () => {
   const [left, kept] = device.relays;
   const [message] = await messages(channels[0]!, [NOW - 50]);
   const junk = wrapText(channels[0]!, 'no message', NOW - 60);
@@ -107,7 +107,7 @@ test('a relay that stays gets what it lacked, and what nobody can read holds up 
   expect((await device.state()).metadata?.relays).toEqual(normalizeRelayList([kept.url, closed.url]));
 });
 
-test('a relay that has lost its data gets it back when the same relays are saved', async () => {
+test('saving the same relays restores the events that one of them has lost', async () => {
   const [kept, emptied] = device.relays;
   const [message, refused] = await messages(channels[0]!, [NOW - 50, NOW - 60]);
   kept.add(message!, refused!);
@@ -130,7 +130,7 @@ test('a relay that has lost its data gets it back when the same relays are saved
   expect(await find()).toEqual([]);
 });
 
-test('others change the keys while it moves, and the new relay has what they wrote with them', async () => {
+test('a change of keys during the move also reaches the new relay', async () => {
   const [old] = device.relays;
   let change: Promise<unknown> | undefined;
   const changeKeys = async () => {
@@ -146,7 +146,7 @@ test('others change the keys while it moves, and the new relay has what they wro
   expect([...read!.folded.channels.values()].map(({ name }) => name)).toContain('harbour');
 });
 
-test('two new relays that each lack something else are no new home', async () => {
+test('the move fails if each new relay refuses a different message', async () => {
   const [old] = device.relays;
   const [first, second] = await messages(channels[0]!, [NOW - 30 * 86_400, NOW]);
   old.add(first!);
@@ -162,7 +162,7 @@ test('two new relays that each lack something else are no new home', async () =>
   await expect(moveCommunity(device.access(), { relays, onProgress })).rejects.toThrow('No relay of the new list');
 });
 
-test('a message that no new relay takes holds the community back until it is deleted', async () => {
+test('a message that all new relays refuse stops the move until it is deleted', async () => {
   const channel = channels[0]!;
   const [message] = await messages(channel, [NOW - 50]);
   device.relays[0].add(message!);
@@ -179,7 +179,7 @@ test('a message that no new relay takes holds the community back until it is del
   expect(await moveTo(next)).toContain('refused 1 of');
 });
 
-test('statistics hold up no move, and what can be spared none that the mover has agreed to', async () => {
+test('refused statistics do not stop a move, and other refused events only until the user agrees', async () => {
   const { community } = device;
   const [old] = device.relays;
   const statistics = pulseWriteKey(community, 'day');
@@ -200,7 +200,7 @@ test('statistics hold up no move, and what can be spared none that the mover has
   expect((await device.state()).metadata?.relays).toEqual(relays);
 });
 
-test('keys that somebody has numbered out of all reason hold up nothing', async () => {
+test('a private channel with a huge epoch number does not block the move', async () => {
   const { community } = device;
   const privateChannels = community.privateChannels.map((channel) => ({ ...channel, epoch: 1n << 60n }));
   const parts = mirrorParts({ ...community, privateChannels }, await device.state());

@@ -68,7 +68,7 @@ function sealed(digit: string, key: ChannelKey, publicUntil?: number): FoldedCha
   return folded(digit, '', { isPrivate: true, sealed: { epoch: key.epoch, sealed: content } });
 }
 
-test('without a control state the list has the private channels of which there is a key', () => {
+test('without a control state, the list has the private channels whose key is known', () => {
   const keys = [keyOf('2', { name: 'b', priors: [{ epoch: 1n, key: root }] }), keyOf('1', { name: 'a' }), keyOf('3')];
   const channels = buildCommunityChannelList({ ...community, privateChannels: keys });
   expect(namesOf(channels)).toEqual(['33333333', 'a', 'b']);
@@ -80,7 +80,7 @@ test('without a control state the list has the private channels of which there i
   expect(channels[2]?.view).toBeUndefined();
 });
 
-test('a public channel is read with every root, and written and called in with the newest', () => {
+test('a public channel is read under all roots, and used for writing and calls under the newest', () => {
   const key = keyOf('1', { priors: [{ epoch: 2n, key: root, retiredAt: 9 }] });
   const state = stateOf([folded('1', 'general')]);
   const [channel] = buildCommunityChannelList({ ...community, privateChannels: [key] }, state);
@@ -97,7 +97,7 @@ test('a public channel is read with every root, and written and called in with t
   expect(secretStreamKeys(channel!)).toHaveLength(2);
 });
 
-test('a private channel shows what its seal says, and stays readable as far as it was public', () => {
+test('a private channel shows its sealed metadata, and its public history stays readable', () => {
   const key = keyOf('1');
   const state = stateOf([sealed('1', key, 400_999), folded('2', 'other', { isPrivate: true })]);
   const holder = { ...community, privateChannels: [key] };
@@ -117,7 +117,7 @@ test('a private channel shows what its seal says, and stays readable as far as i
   expect(closed?.publicUntil).toBeUndefined();
 });
 
-test('certified writers have streams of their own, which the readers of the channel can open', () => {
+test('certified writers have separate streams, which all readers of the channel can decrypt', () => {
   const pk = (digit: string) => hex(digit) as string as Pubkey;
   const writer = (epoch: number, at: number, digit: string) =>
     ({ at, spell: { kind: 'writer', epoch, pk: pk(digit), root: 0, by: OWNER }, extra: {} }) as const;
@@ -137,19 +137,19 @@ test('certified writers have streams of their own, which the readers of the chan
   expect(currentWriterStreams(channel!)).toHaveLength(1);
 });
 
-test('nobody hides a channel in a name that cannot be seen, or turns it around', () => {
+test('invisible and direction-changing characters are removed from channel names', () => {
   const state = stateOf([folded('1', '\u200b\u2060'), folded('2', '\u202enoticeboard')]);
   expect(namesOf(buildCommunityChannelList(community, state)).toSorted()).toEqual(['11111111', 'noticeboard']);
 });
 
-test('a deleted channel is listed only among the deleted ones', () => {
+test('a deleted channel is returned only by deletedCommunityChannels', () => {
   const state = stateOf([folded('1', 'gone', { deleted: true }), folded('2', 'here')]);
   const holder = { ...community, privateChannels: [keyOf('1'), keyOf('3', { name: 'unknown' })] };
   expect(namesOf(buildCommunityChannelList(holder, state))).toEqual(['here', 'unknown']);
   expect(namesOf(deletedCommunityChannels(holder, state))).toEqual(['gone']);
 });
 
-test('ranked channels stand by category and place, others by their old position', () => {
+test('channels are sorted by category and rank key, and without ranked roles by legacy position', () => {
   const channelAt = (digit: string, name: string, categoryDigit?: string, position?: string) =>
     folded(digit, name, {
       metadata: {
@@ -178,7 +178,7 @@ test('ranked channels stand by category and place, others by their old position'
   expect(old[0]).toMatchObject({ category: 'Old' });
 });
 
-test('a viewer sees the channels that the roles allow; nobody loses any without ranked roles', () => {
+test('filterViewableChannels applies the roles of the viewer, if roles are ranked', () => {
   const member = hex('f') as string as Pubkey;
   const deny = PERMISSIONS.VIEW_CHANNEL;
   const roster = {

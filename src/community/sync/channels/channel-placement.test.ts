@@ -12,7 +12,7 @@ import {
 
 const metadata: ChannelMetadata = { name: 'general', private: false, custom: { other: 1 } };
 
-test('a place and a category are written beside what others keep there, and taken out again', () => {
+test('a legacy position and category are added and removed without changing other custom fields', () => {
   const positioned = withLegacyCategory(withLegacyPosition(metadata, 3), ' Games ');
   expect([legacyChannelPosition(positioned), legacyCategoryName(positioned)]).toEqual([3, 'Games']);
   expect(withLegacyCategory(withLegacyPosition(positioned))).toEqual(metadata);
@@ -26,7 +26,7 @@ test.each([
   [{ 'sarvik.order': { position: -1 }, 'sarvik.category': { name: 'ä'.repeat(33) } }],
   [{ 'sarvik.order': 3, 'sarvik.category': { name: '  ' } }],
   [undefined],
-])('%o says nothing about the place', (custom) => {
+])('%o has no valid legacy position or category', (custom) => {
   const other = { ...metadata, custom };
   expect([legacyChannelPosition(other), legacyCategoryName(other)]).toEqual([undefined, undefined]);
 });
@@ -37,12 +37,12 @@ test.each([
   [{ view: 'kind of a later version' }, 'chat'],
   [{ voice: true }, 'voice'],
   [{ voice: true, view: 'chat' }, 'chat'],
-])('%o is shown as %s', (fields, view) => {
+])('channelViewOf reads %o as %s', (fields, view) => {
   expect(channelViewOf({ ...metadata, ...fields })).toBe(view);
   expect(channelViewOf(withChannelView(metadata, channelViewOf({ ...metadata, ...fields })))).toBe(view);
 });
 
-test('channels are grouped by category, whose order the community decides', () => {
+test('channels are grouped by category, in the order of the community’s categories', () => {
   const channels = [
     { name: 'a', category: 'Games' },
     { name: 'b', category: ' ' },

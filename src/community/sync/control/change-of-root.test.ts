@@ -15,7 +15,7 @@ import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a ban that had lost before the keys were changed counts for nobody afterwards', async () => {
+test('a ban list that lost to a rival stays ignored by all devices after a change of root', async () => {
   const harbour = await openKeyCommunity();
   const { community, deviceOf, members, relays } = harbour;
   const [owner, alice, newcomer] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('bob')];

@@ -20,7 +20,7 @@ import { parseHints, writeHints } from './folding/hints-text.ts';
 
 const { community } = freshCommunity('Harbour', newMember().pubkey, []);
 
-test('hints come back after a reload as they were, but for what others have made to look like a number', async () => {
+test('control hints survive a reload, except metadata that imitates an encoded bigint', async () => {
   const channelIdHex = idOf('c') as ChannelId;
   const metadata = { name: 'keys', private: true, odd: { $big: 'z' } };
   const sealed = { epoch: 2n ** 63n, sealed: 'x' };
@@ -53,19 +53,19 @@ const floor = (version: bigint, vsk: string, more: Partial<EditionFloor> = {}): 
 });
 
 test.each<[string, EditionFloor | undefined, EditionFloor, boolean]>([
-  ['the first head', undefined, floor(1n, '2'), true],
-  ['a newer one', floor(1n, '2'), floor(2n, '2'), true],
-  ['an older one', floor(2n, '2'), floor(1n, '2'), false],
-  ['an older one that was settled anew', floor(2n, '2'), floor(1n, '2', { rebased: true }), true],
-  ['a role in the place of anything else', floor(9n, '2'), floor(1n, '13'), true],
-  ['anything else in the place of a role', floor(1n, '13'), floor(9n, '2'), false],
-])('%s: becomes the floor or not', (_, known, head, replaces) => {
+  ['stores the first head as the floor', undefined, floor(1n, '2'), true],
+  ['replaces the floor with a newer head', floor(1n, '2'), floor(2n, '2'), true],
+  ['keeps the floor if the head is older', floor(2n, '2'), floor(1n, '2'), false],
+  ['replaces the floor with an older head that was rebased', floor(2n, '2'), floor(1n, '2', { rebased: true }), true],
+  ['replaces a floor of another type with a role', floor(9n, '2'), floor(1n, '13'), true],
+  ['keeps a role if the head has another type', floor(1n, '13'), floor(9n, '2'), false],
+])('rememberFold %s', (_, known, head, replaces) => {
   const floors = new Map(known && [[idOf('e'), known]]);
   rememberFold(community.idHex, floors, new Map([[idOf('e'), head]]), undefined);
   expect(floors.get(idOf('e'))).toBe(replaces ? head : known);
 });
 
-test('a new root begins without the floors of the old one, and a screen that lags behind changes nothing', () => {
+test('controlFloorsFor starts empty for a new root, and ignores a caller with the old root', () => {
   const renewed = { ...community, rootEpoch: 1n };
   controlFloorsFor(community).set(idOf('e'), floor(1n, '2'));
   const floors = controlFloorsFor(renewed);

@@ -42,7 +42,7 @@ function somethingNew(at: number): PlainRumor {
   return { ...rumor, rumorId: id, author: pubkey, createdAt: created_at, ms, streamPk: pick(addresses) };
 }
 
-test('what follows from the state before is what all entries together say', () => {
+test('an incremental guestbook state equals one derived from all entries', () => {
   let rumors: readonly PlainRumor[] = [];
   let state: ControlState = controlStateWith({ ownerHex: owner });
   for (let at = 0; at < 300; at++) {
@@ -59,7 +59,7 @@ test('what follows from the state before is what all entries together say', () =
   }
 });
 
-test('who is known as a member stays the same object until somebody is added, because searches depend on it', () => {
+test('the map of known members keeps its identity until a member is added', () => {
   const entryOf = ({ created_at, id, pubkey, ...rumor }: StreamRumor): PlainRumor => {
     return { ...rumor, rumorId: id, author: pubkey, createdAt: created_at, ms: NOW, streamPk: addresses[0]! };
   };

@@ -37,7 +37,7 @@ const ban = () =>
 const publish = (options?: { readonly relays: readonly string[] }) =>
   publishControlEdition(pool, community, signer, ban(), options);
 
-test('one relay is enough, also when another never answers, and the device knows the change at once', async () => {
+test('publishControlEdition needs only one relay, and the device applies the change immediately', async () => {
   const listener = vi.fn<() => void>();
   const release = onRosterEditionPublished(community.idHex, listener);
   relays[1].script({ silent: true });
@@ -50,18 +50,18 @@ test('one relay is enough, also when another never answers, and the device knows
 
 test.each<[string, RelayScript, string]>([
   [
-    'says why, each reason once',
+    'all relays refuse the change, and lists each reason once',
     { refuseEvents: 'blocked: not here' },
     'No relay accepted the change: blocked: not here',
   ],
-  ['without relays', {}, 'the community has no relays configured'],
-])('a change that no relay takes fails: %s', async (_, script, reason) => {
+  ['the community has no relays', {}, 'the community has no relays configured'],
+])('publishControlEdition rejects if %s', async (_, script, reason) => {
   for (const relay of relays) relay.script(script);
   await expect(publish(script.refuseEvents ? undefined : { relays: [] })).rejects.toThrow(reason);
   expect((await foldControlFromStore(community)).banned.size).toBe(0);
 });
 
-test('a relay that never answers adds nothing to what the others say', async () => {
+test('publishControlEdition reports the reasons of refusing relays, but not of a silent one', async () => {
   const timeout = AbortSignal.timeout.bind(AbortSignal);
   const deadlines = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
   onTestFinished(() => deadlines.mockRestore());
@@ -70,7 +70,7 @@ test('a relay that never answers adds nothing to what the others say', async () 
   await expect(publish()).rejects.toThrow(/^No relay accepted the change: blocked: not here$/);
 });
 
-test('a relay that wants a login first gets the change a second time', async () => {
+test('publishControlEdition sends the change again to a relay that first requires a login', async () => {
   let refusals = 0;
   const refuseEvents = () => (refusals++ === 0 ? 'restricted: who are you?' : undefined);
   relays[0].script({ refuseEvents });
@@ -79,7 +79,7 @@ test('a relay that wants a login first gets the change a second time', async () 
   expect(relays[0].events).toHaveLength(1);
 });
 
-test('a dissolved community takes no changes, also where junk and a login stand before its marker', async () => {
+test('a dissolved community rejects changes, even if junk and a login hide its marker', async () => {
   const { idHex, relays: urls } = community;
   const target = { communityId: idHex, owner: owner.pubkey, relays: urls };
   const marker = await sendDissolveMarker(idHex, owner.pubkey, signer);
@@ -103,7 +103,7 @@ test('a dissolved community takes no changes, also where junk and a login stand 
   await expect(publish()).rejects.toThrow('has been dissolved');
 });
 
-test('a community that lives is asked about once a minute', async () => {
+test('checkDissolved sends only one request a minute for an active community', async () => {
   const target = { communityId: community.idHex, owner: owner.pubkey, relays: community.relays };
   expect([await checkDissolved(pool, target), await checkDissolved(pool, target)]).toEqual([undefined, undefined]);
   expect(relays[0].received.filter(([type]) => type === 'REQ')).toHaveLength(1);

@@ -49,7 +49,7 @@ async function found(name: string): Promise<Community> {
   return community;
 }
 
-test('the community on the screen is read first, and screens hear of what is new once', async () => {
+test('sweepControlPlanes reads the open community first, and invalidates queries for new entries', async () => {
   const [other, focused] = [await found('Other'), await found('Focused')];
   const queryClient = new QueryClient();
   const key = [...controlQueryKey(other.idHex), '0'];
@@ -66,7 +66,7 @@ test('the community on the screen is read first, and screens hear of what is new
   expect((await sweep()).control.size).toBe(0);
 });
 
-test('bursts of new stream keys bring one more sweep, a minute after the last', () => {
+test('new stream keys trigger one more sweep, a minute after the last one', () => {
   vi.useFakeTimers();
   const rerun = vi.fn<() => void>();
   const release = watchAddedStreamKeys(rerun);

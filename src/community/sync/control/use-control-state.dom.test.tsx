@@ -32,7 +32,7 @@ beforeEach(async () => {
   signIn(owner);
 });
 
-test('a community shows what its relay has, and opens without one the next time', async () => {
+test('a community shows the channels from its relay, and the stored ones while the relay is down', async () => {
   const { community } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   const addChannel = async (name: string) => {
     const rumor = buildChannelEdition(
@@ -67,7 +67,7 @@ test('a community shows what its relay has, and opens without one the next time'
   closeThird();
 });
 
-test('a second screen of a community asks no relay again for what has just been read', async () => {
+test('a second screen of a community sends no request right after the first one', async () => {
   const { community } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   const asked = () => relay.received.filter(([type]) => type === 'REQ').length;
   function Channels() {
@@ -84,7 +84,7 @@ test('a second screen of a community asks no relay again for what has just been 
   close();
 });
 
-test('what came under a new root while another page was open is there at the return', async () => {
+test('an edition received under a new root while the screen was closed is shown when it reopens', async () => {
   const { community: founded } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   const { controlPk: _, controlRoot: __, ...keys } = founded;
   const root = randomKey32();
@@ -120,7 +120,7 @@ test('what came under a new root while another page was open is there at the ret
   closeAgain();
 });
 
-test('changes under the former root are not shown while the entries of the new one are on their way', async () => {
+test('editions under a former root are not shown while those of the new root are loading', async () => {
   const { community: founded } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   const root = { key: randomKey32(), controlRoot: randomKey32(), epoch: 1n, refounder: owner.pubkey };
   const renewed = withNewRoot(founded, root, nowSeconds());
@@ -152,7 +152,7 @@ test('changes under the former root are not shown while the entries of the new o
   closeAgain();
 });
 
-test('after a first read that failed, one entry that came live does not pass for all of them', async () => {
+test('after a failed first read, a live entry does not replace the full read', async () => {
   const { community } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   const streamKey = controlWriteKey(community);
   const channel = (name: string) => {

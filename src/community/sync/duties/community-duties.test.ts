@@ -20,7 +20,7 @@ afterEach(() => harbour.close());
 const permit = (device: KeyDevice, overwrite: PermissionOverwrite): Promise<void> =>
   device.write(EDITION.overwrite, overwriteEntityId(device.community.id, overwrite), serializeOverwrite(overwrite));
 
-test('the key of a private channel follows the permissions, both ways', async () => {
+test('members receive the key of a private channel with the permission to view it, and lose it again', async () => {
   const { backRoom, deviceOf, members } = harbour;
   const [owner, alice, bob] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('bob')];
   for (const device of [owner, alice, bob]) await device.join();
@@ -60,7 +60,7 @@ test('the key of a private channel follows the permissions, both ways', async ()
   expect(await bob.read(backRoom)).toContain('with bob again');
 });
 
-test('whoever was cut off with the change of their permissions costs no second key', async () => {
+test('runDuties does not replace a channel key that was already replaced for the same removal', async () => {
   const { backRoom, deviceOf, members } = harbour;
   const owner = await deviceOf('owner');
   const eve = members.eve.pubkey;
@@ -71,7 +71,7 @@ test('whoever was cut off with the change of their permissions costs no second k
   expect(owner.community.privateChannels[0]?.epoch).toBe(1n);
 });
 
-test('a false key from an invite makes nobody seal the details of a channel again and again', async () => {
+test('a wrong channel key from an invite does not make the device reseal the channel’s metadata', async () => {
   const { backRoom, community, deviceOf, members } = harbour;
   const [owner, newcomer] = [await deviceOf('owner'), await deviceOf('otherMod')];
   const keepRecipients = [members.mod, members.otherMod, members.alice, members.eve].map(({ pubkey }) => pubkey);
@@ -83,7 +83,7 @@ test('a false key from an invite makes nobody seal the details of a channel agai
   expect((await owner.state()).heads.get(backRoom)).toEqual(sealed);
 });
 
-test('a restricted channel is written in by its writers, and by nobody else', async () => {
+test('only members with the permission to send can write in a restricted channel', async () => {
   const { deviceOf, general, members } = harbour;
   const [owner, alice, bob] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('bob')];
   for (const device of [owner, alice, bob]) await device.join();

@@ -7,9 +7,9 @@ import { areDutiesOwed } from './are-duties-owed.ts';
 import { SettleJournal } from './settle-journal.ts';
 
 test.each([
-  ['may ban: a ban of theirs can get lost', PERMISSIONS.BAN, true],
-  ['may only write', PERMISSIONS.SEND_MESSAGES, false],
-])('in a community without private channels, duties of somebody who %s', (_, permissions, isOwed) => {
+  ['true for a member who may ban', PERMISSIONS.BAN, true],
+  ['false for a member who may only write', PERMISSIONS.SEND_MESSAGES, false],
+])('without private channels, areDutiesOwed is %s', (_, permissions, isOwed) => {
   const member = 'a'.repeat(64) as Pubkey;
   const roleId = 'b'.repeat(64);
   const state = {
@@ -25,7 +25,7 @@ test.each([
   expect(areDutiesOwed(state, { privateChannels: [] }, member)).toBe(isOwed);
 });
 
-test('a change in the moment in which a run ends is followed up as well', async () => {
+test('a change made while a run ends is handled by the next run', async () => {
   const journal = new SettleJournal('d'.repeat(64) as CommunityId);
   await journal.owe();
   await journal.begin();
@@ -33,7 +33,7 @@ test('a change in the moment in which a run ends is followed up as well', async 
   expect([isOwed, (await journal.begin()).settle]).toEqual([true, true]);
 });
 
-test('a tab that follows up its own changes leaves those of another tab to be done, and a run that is cut off leaves all', async () => {
+test('a run leaves the changes of another tab pending, and an interrupted run leaves all of them', async () => {
   const id = 'e'.repeat(64) as CommunityId;
   const [here, there] = [new SettleJournal(id), new SettleJournal(id)];
   await here.owe();

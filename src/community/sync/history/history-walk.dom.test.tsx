@@ -43,7 +43,7 @@ async function joinCommunity(name: string) {
   return { community, channel, entry: { community_id: community.idHex, current, added_at: 1 } };
 }
 
-test('the history of channels that nobody has opened gets onto the device, unless their community is dissolved', async () => {
+test('HistoryWalk stores messages of unopened channels, except in dissolved communities', async () => {
   const harbour = await joinCommunity('Harbour');
   const wreck = await joinCommunity('Wreck');
   await writeDissolvedAt(wreck.community.idHex, 1);

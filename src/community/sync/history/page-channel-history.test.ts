@@ -32,7 +32,7 @@ const read = (options?: HistoryOptions, channel: HistoryChannel = general.channe
   return pageChannelHistory(pool, urls, channel, new AbortController().signal, options);
 };
 
-test('a slow relay is left behind, and has its turn when the others are done', async () => {
+test('a slow relay is read after the other relays are finished', async () => {
   const [, slow] = relays;
   let answer = () => {};
   const isAnswering = new Promise<void>((resolve) => (answer = resolve));
@@ -48,7 +48,7 @@ test('a slow relay is left behind, and has its turn when the others are done', a
   expect(await read({ more })).toMatchObject({ count: 121, oldest: NOW - 500, exhausted: true, lostRelays: [] });
 });
 
-test('a dead relay is named, and the others are read to their bottom', async () => {
+test('a relay that is down is reported, and the others are read to the first message', async () => {
   relays[0].script({ down: true });
   const lostRelays = [relays[0].url];
   expect(await read()).toMatchObject({
@@ -67,7 +67,7 @@ test('on a slow network, a request sent before the relay asked for a login is re
   expect(await read({ maxPages: 1 })).toMatchObject({ count: 100, lostRelays: [] });
 });
 
-test('a relay that refuses the login and goes on asking for one is given up', async () => {
+test('a relay that refuses the login and keeps asking for one is not asked again', async () => {
   const [relay] = relays;
   relays[1].script({ down: true });
   let requests = 0;
@@ -84,7 +84,7 @@ test('a relay that refuses the login and goes on asking for one is given up', as
   expect(requests).toBeLessThan(4);
 });
 
-test('a forged wrap does not end the history, although it makes an answer shorter', async () => {
+test('a forged wrap that shortens a page does not end the history', async () => {
   for (const relay of relays) {
     const [genuine] = relay.events.slice(70);
     relay.add({ ...genuine!, id: genuine!.id.replace(/^./, (digit) => (digit === 'f' ? '0' : 'f')) });
@@ -92,7 +92,7 @@ test('a forged wrap does not end the history, although it makes an answer shorte
   expect(await read()).toMatchObject({ oldest: NOW - 119, exhausted: true });
 });
 
-test('hands on page by page, and says how far it has come', async () => {
+test('pageChannelHistory passes on each page and reports its progress', async () => {
   const pages: number[] = [];
   const covered: number[] = [];
   const result = await read({
@@ -121,7 +121,7 @@ describe('after a change of keys', () => {
     for (const relay of relays) relay.clear();
   });
 
-  test('nothing waits for what is written under the former key since then, but that counts as unread', async () => {
+  test('a flood under the former key delays no messages, and is read later', async () => {
     const junk = await write(900, NOW, 0n);
     const messages = [...(await write(60, NOW - 900, 1n)), ...(await write(30, retiredAt, 0n))];
     const { coveredDownTo, events } = await read({ maxPages: 3 }, channel);
@@ -131,7 +131,7 @@ describe('after a change of keys', () => {
     expect(await read({}, channel)).toMatchObject({ count: 990, exhausted: true });
   });
 
-  test('what is older than the present messages waits, although the former key was that of a later epoch', async () => {
+  test('older messages wait for newer ones, even if the former key has a higher epoch', async () => {
     // The channel was private before, and had keys of its own.
     const publicised = { streams: [general.stream(0n), general.stream(3n)] };
     await Promise.all([write(200, NOW, 0n), write(600, NOW - 1_000, 3n)]);
@@ -145,7 +145,7 @@ describe('after a change of keys', () => {
   test.each([
     ['a moment ago', 3],
     ['long ago', 70],
-  ])('messages under both keys come in order, also if they were changed %s', async (_, count) => {
+  ])('messages under both keys are read in order if the keys were changed %s', async (_, count) => {
     // Some were written under the former key by members who didn't have the new one yet, or were sent again.
     await Promise.all([
       write(count, NOW, 1n),

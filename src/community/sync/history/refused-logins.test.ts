@@ -46,7 +46,7 @@ const sync = (options: ChannelRoundOptions) => {
 const storedCount = async () => (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
 const cursor = () => loadScopeCursor(`${general.idHex}|${relay.url}`);
 
-test('a channel does not begin where a relay refused the login', async () => {
+test('a refused login is not mistaken for the first message of the channel', async () => {
   const messages = await Promise.all(Array.from({ length: 120 }, (_, index) => general.seal(`message ${index}`)));
   relay.add(...messages.map((message, index) => general.wrap(message, { at: NOW - 60 * index })));
   await sync(VISIBLE);
@@ -64,7 +64,7 @@ test('a channel does not begin where a relay refused the login', async () => {
   await expect.poll(storedCount).toBe(120);
 });
 
-test('a channel that a relay may be hiding is shown as empty, but not recorded as read', async () => {
+test('a channel whose relay refused the login is shown as empty, but not recorded as read', async () => {
   relay.script({ refuseLogins: 'restricted: members only' });
   expect(await sync(VISIBLE)).toMatchObject({ failed: false });
   expect(await cursor()).toMatchObject({ newest: 0, exhausted: false });

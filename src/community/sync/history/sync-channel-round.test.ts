@@ -110,15 +110,15 @@ async function syncToTheEnd(epochs?: bigint[]): Promise<void> {
 const storedCount = async (): Promise<number> =>
   (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
 
-describe('reads a channel back to its first message', () => {
+describe('syncChannelRound reads a channel back to its first message', () => {
   const everyMinute = (index: number) => NOW - index * 60;
   test.each<[string, number, (index: number) => number, RelayScript]>([
     ['of several pages', 130, everyMinute, {}],
     ['with hundreds of messages in one second', 260, (index) => NOW - (index < 20 ? 5 : index < 240 ? 9 : 20), {}],
     ['in which each page ends within a second', 120, (index) => NOW - Math.floor(index / 7), {}],
-    ['from relays that cap their answers', 70, everyMinute, { maxEvents: 8 }],
-    ['although sockets are cut', 110, everyMinute, { cutAfter: 70 }],
-    ['from relays that show streams only after a login', 60, everyMinute, { login: 'streams' }],
+    ['from relays that limit their answers', 70, everyMinute, { maxEvents: 8 }],
+    ['although connections are cut', 110, everyMinute, { cutAfter: 70 }],
+    ['from relays that require a login', 60, everyMinute, { login: 'streams' }],
   ])('%s', async (_, count, at, script) => {
     for (const relay of relays) relay.script(script);
     relays[0].add(...sent(0, count, at));
@@ -128,7 +128,7 @@ describe('reads a channel back to its first message', () => {
   });
 });
 
-test('one dead relay holds up nothing, and what only it has comes when it is back', async () => {
+test('a relay that is down does not delay the other one, and its messages are read once it is back', async () => {
   const [dead, alive] = relays;
   dead.script({ down: true });
   alive.add(...sent(0, 110, (index) => NOW - 7200 - index * 60));
@@ -141,7 +141,7 @@ test('one dead relay holds up nothing, and what only it has comes when it is bac
   expect(await storedCount()).toBe(180);
 });
 
-test('a round that was cut short and a long absence leave no gap', async () => {
+test('an interrupted round and a long absence leave no gap', async () => {
   relays[0].add(...sent(0, 130, (index) => NOW - 100_000 - index * 60));
   const leaving = new AbortController();
   const round = sync(VISIBLE, [0n], leaving.signal);
@@ -166,7 +166,7 @@ test('a device that has lost its messages reads them again', async () => {
   expect(await storedCount()).toBe(120);
 });
 
-test('a key for older messages begins the history anew', async () => {
+test('a key for older messages restarts the history', async () => {
   const earlier = general.wrap(await general.seal('earlier', { epoch: 1n }), { at: NOW - 9000, epoch: 1n });
   relays[0].add(...sent(0, 60, (index) => NOW - index * 60), earlier);
   await syncToTheEnd([0n]);
@@ -187,7 +187,7 @@ test('after a change of keys, a missing message is found behind hundreds of reac
   expect(await storedCount()).toBe(3);
 });
 
-describe('a key that was replaced', () => {
+describe('a replaced key', () => {
   const current = general.stream(1n);
   const syncWith = (retiredAt: number) => {
     const context = contextOf([]);
@@ -195,7 +195,7 @@ describe('a key that was replaced', () => {
     return syncChannelRound({ ...context, channel }, new AbortController().signal, BACKGROUND);
   };
 
-  test('opens what was written before, and logs in only while that is read', async () => {
+  test('opens earlier messages, and logs in only while they are read', async () => {
     registerStreamAuthKeys([current.group]);
     for (const relay of relays) relay.script({ login: 'streams' });
     relays[0].add(general.wrap(await general.seal('in spring', { at: NOW - 900_000 })));
@@ -204,7 +204,7 @@ describe('a key that was replaced', () => {
     expect(streamAuthKeysFor(relays[0].url)).toEqual([current.group.pk]);
   });
 
-  test('opens what arrives late, also when all else has been read', async () => {
+  test('opens messages that arrive late, even after the history was read completely', async () => {
     const [first, late] = await Promise.all([9_000, 7_300].map((ago) => general.seal(`${ago}`, { at: NOW - ago })));
     relays[0].add(general.wrap(first!));
     expect(await syncWith(NOW - 7_200)).toMatchObject({ more: false });
@@ -239,12 +239,12 @@ async function flooded(): Promise<ChannelSyncContext> {
 /** The old message, and all of the flood that isn't void. */
 const FLOODED_COUNT = 26;
 
-test('on the screen, what members wrote is found behind a flood by somebody who was locked out', async () => {
+test('a round for the open channel finds members’ messages behind a removed member’s flood', async () => {
   await syncChannelRound(await flooded(), new AbortController().signal, VISIBLE);
   expect(await storedCount()).toBe(FLOODED_COUNT);
 });
 
-test('an empty channel is no failure, silent relays are and say nothing of it', async () => {
+test('a round fails if all relays are down, but not if the channel is empty', async () => {
   for (const relay of relays) relay.script({ down: true });
   await expect(sync()).rejects.toThrow('channel backfill reached no relay');
   expect(await loadScopeCursor(general.idHex)).toMatchObject({ newest: 0, reopen: true });
@@ -253,7 +253,7 @@ test('an empty channel is no failure, silent relays are and say nothing of it', 
   expect(await loadScopeCursor(general.idHex)).not.toHaveProperty('reopen');
 });
 
-test('a tab that closes right after a round still tells the others which channel has new messages', async () => {
+test('a tab that closes right after a round still notifies other tabs of new messages', async () => {
   const page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   onTestFinished(() => void vi.unstubAllGlobals());
@@ -283,13 +283,13 @@ describe('the background sync', () => {
     markBootSettled();
   }
 
-  test('fills a channel that is wanted', async () => {
+  test('reads a requested channel', async () => {
     relays[0].add(...sent(0, 80, (index) => NOW - index * 60));
     startWith(channelHistoryTopic(general.idHex));
     await expect.poll(storedCount).toBe(80);
   });
 
-  test('reads a channel on the screen again when it has got keys since the last round', async () => {
+  test('reads the open channel again if it has received keys since the last round', async () => {
     const topic = channelSyncTopic(general.idHex);
     relays[0].add(...sent(0, 1, () => NOW), general.wrap(await general.seal('later', { epoch: 1n }), { epoch: 1n }));
     releases.push(setChannelSyncContext(general.idHex, contextOf([0n])));
@@ -300,7 +300,7 @@ describe('the background sync', () => {
     await expect.poll(storedCount, { timeout: 10_000 }).toBe(2);
   });
 
-  test('does not wait for a slow relay when the channel on the screen gets keys', async () => {
+  test('does not wait for a slow relay when the open channel receives keys', async () => {
     const topic = channelSyncTopic(general.idHex);
     relays[0].add(...sent(0, 1, () => NOW), general.wrap(await general.seal('later', { epoch: 1n }), { epoch: 1n }));
     relays[1].script({ silent: true });
@@ -312,7 +312,7 @@ describe('the background sync', () => {
     await expect.poll(storedCount, { timeout: 4_000 }).toBe(2);
   });
 
-  test('goes on where the last page was closed', async () => {
+  test('continues where the last visit ended', async () => {
     relays[0].add(...sent(0, 420, (index) => NOW - index * 60));
     await sync();
     expect(await storedCount()).toBeLessThan(420);
@@ -321,7 +321,7 @@ describe('the background sync', () => {
     await expect.poll(storedCount, PATIENT).toBe(420);
   });
 
-  test('goes on with each of many channels that is not complete', async () => {
+  test('continues each incomplete channel in turn', async () => {
     const others = Array.from({ length: 60 }, (_, n) => n.toString(16).padStart(64, '0') as ChannelId);
     await resetScopeCursor(general.idHex, '');
     await updateScopeCursor(general.idHex, { newest: NOW, oldest: NOW, exhausted: true });
@@ -330,7 +330,7 @@ describe('the background sync', () => {
     expect(takeTurn()).toBe(others[0]);
   });
 
-  test('fetches all of an absence that the live subscription finds too long, although nobody waits', async () => {
+  test('reads a long absence completely after the live subscription has skipped it', async () => {
     const { community, channel } = contextOf([0n]);
     const [stream] = channel.streams;
     const sixHours = (index: number) => NOW - index * 21_600;
@@ -355,14 +355,14 @@ describe('the background sync', () => {
     await expect.poll(() => loadScopeCursor(general.idHex)).not.toHaveProperty('bridge');
   });
 
-  test('takes no long pause while somebody waits', async () => {
+  test('takes no long pauses while a caller waits', async () => {
     relays[0].add(...sent(0, 420, (index) => NOW - index * 60));
     releases.push(awaitHistories([general.idHex]));
     startWith(channelHistoryTopic(general.idHex), AWAITED_HISTORY_TOPIC);
     await expect.poll(storedCount, PATIENT).toBe(420);
   });
 
-  test('reads on through a flood that was longer than one round', async () => {
+  test('continues through a flood that is longer than one round', async () => {
     releases.push(setChannelSyncContext(general.idHex, await flooded()));
     noteHistory(general.idHex, { goesOn: true, isBroken: true });
     startWith(AWAITED_HISTORY_TOPIC);

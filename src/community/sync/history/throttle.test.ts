@@ -4,7 +4,7 @@ import { throttled } from './throttle.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a clock that is set back by an hour holds nothing up', () => {
+test('a throttled action still runs on time after the clock was set back by an hour', () => {
   const action = vi.fn<() => void>();
   const throttle = throttled(1_500, action);
   throttle.ring();

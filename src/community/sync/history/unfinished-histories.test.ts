@@ -4,7 +4,7 @@ import { setChannelSyncContext } from './channel-contexts.ts';
 import type { ChannelSyncContext } from './types.ts';
 import { forgetHistories, noteHistory, takeAwaitedTurn } from './unfinished-histories.ts';
 
-test('a gap on the screen is closed first, and keeps no other channel waiting for ever', () => {
+test('takeAwaitedTurn prefers the open channel, and alternates it with the others', () => {
   const [first, second, open] = ['first', 'second', 'open'] as ChannelId[] as [ChannelId, ChannelId, ChannelId];
   onTestFinished(forgetHistories);
   onTestFinished(setChannelSyncContext(open, {} as ChannelSyncContext));

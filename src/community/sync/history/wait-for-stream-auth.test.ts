@@ -14,7 +14,7 @@ function newStream() {
   return { pk: publicKeyOf(sk), sk };
 }
 
-test('nobody waits for logins to a relay that has gone down', async () => {
+test('waitForStreamAuth does not wait for a relay that is down', async () => {
   const relay = await startTestRelay();
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
   const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);

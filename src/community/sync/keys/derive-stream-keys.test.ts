@@ -8,7 +8,7 @@ import {
 } from '#src/community/protocol/keys/stream-key-memo.ts';
 import { deriveStreamKeys } from './derive-stream-keys.ts';
 
-test('the keys are the same as those derived one by one, and none are kept after a logout', async () => {
+test('deriveStreamKeys derives the same keys as deriveStreamKey, and caches none after a logout', async () => {
   const bytes = new Uint8Array(32).fill(7);
   const inputs = [1, 2].map((epoch): StreamKeyInput => ['tavrine/channel', bytes, bytes, epoch]);
   for (const input of inputs) deriveStreamKey(...input);

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('keys are saved 3 seconds after the first new one, and at once when the page goes', async () => {
+test('new keys are saved after 3 seconds, or immediately when the page closes', async () => {
   const [device, page] = [deviceWith(undefined), new EventTarget()];
   await restoreGroupKeyMemo(device, page);
   const first = derive(1);
@@ -35,7 +35,7 @@ test('keys are saved 3 seconds after the first new one, and at once when the pag
   expect(device.saved).toHaveLength(3);
 });
 
-test('the next visit derives no saved key again', async () => {
+test('saved keys are not derived again on the next visit', async () => {
   const [device, page] = [deviceWith(undefined), new EventTarget()];
   await restoreGroupKeyMemo(device, page);
   const { pk } = derive(1);
@@ -49,7 +49,7 @@ test('the next visit derives no saved key again', async () => {
   expect(device.saved).toBe(saved);
 });
 
-test('nothing is saved or taken over once the account has left', async () => {
+test('no keys are saved or restored after a logout', async () => {
   const [device, page] = [deviceWith('damaged'), new EventTarget()];
   const restored = restoreGroupKeyMemo(device, page);
   derive(1);

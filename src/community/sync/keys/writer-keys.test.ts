@@ -79,7 +79,7 @@ beforeEach(async () => {
   store = memoryStore();
 });
 
-test('the secrets of a new epoch are the same for every try, also after a reload', async () => {
+test('mintedWriterSecrets returns the same secrets for each attempt, also after a reload', async () => {
   const mint = () => mintedWriterSecrets(store, communityId, channel, 2);
   const [first, second] = await Promise.all([mint(), mint()]);
   expect(second).toEqual(first);
@@ -87,7 +87,7 @@ test('the secrets of a new epoch are the same for every try, also after a reload
   expect(await mint()).toEqual(first);
 });
 
-test('secrets that the device does not keep are not handed out, and the next try has the same ones', async () => {
+test('mintedWriterSecrets rejects if the device cannot store the secrets, and reuses them later', async () => {
   const tried: unknown[] = [];
   const forgetful = { ...store, set: async (_: string, value: unknown) => void tried.push(value) };
   await expect(mintedWriterSecrets(forgetful, communityId, channel, 2)).rejects.toThrow('did not keep');
@@ -95,7 +95,7 @@ test('secrets that the device does not keep are not handed out, and the next try
   expect(tried[0]).toMatchObject({ minted: bytesToHex(minted.secret), mintedCertifier: bytesToHex(minted.certifier) });
 });
 
-test('what is received joins what is stored, and all of it goes with the community', async () => {
+test('a received writer key is stored with the minted ones, and all are removed with the community', async () => {
   await mintedWriterSecrets(store, communityId, channel, 2);
   await runExitResets();
   await storeOwnWriterSecret(store, communityId, channel, 2, secret);
@@ -113,7 +113,7 @@ test('what is received joins what is stored, and all of it goes with the communi
   expect([store.values.size, heldWriterKey(communityId, logWith())]).toEqual([0, undefined]);
 });
 
-test('a wait for the writer key counts from its first moment', () => {
+test('notePostableSince returns the time at which the current wait began', () => {
   const note = (eligible: boolean, nowMs: number) => notePostableSince(store, communityId, channel, eligible, nowMs);
   expect([note(true, 5), note(true, 9), note(false, 10), note(true, 11)]).toEqual([5, 5, Number.MAX_SAFE_INTEGER, 11]);
 });
@@ -125,20 +125,20 @@ const kickedAt = (ms: number): GuestbookHistory => {
 const stopOf = (writer: Pubkey) => ({ at: 200, spell: { kind: 'stop', writer }, extra: {} }) as const;
 
 test.each<[string, Pubkey, ControlState, GuestbookHistory | undefined, boolean]>([
-  ['a writer with key and certificate', alice, state, undefined, true],
-  ['a writer who was stopped', alice, stateWith(logWith([stopOf(alice)])), undefined, false],
-  ['a writer who was kicked', alice, state, kickedAt(150), false],
-  ['a manager who was kicked', boss, state, kickedAt(150), true],
-  ['a member who may not write', certifier, state, undefined, false],
-  ['a member without the certificate', owner, state, undefined, false],
-])('who can write in a restricted channel: %s', async (_, me, control, history, can) => {
+  ['allows a writer with key and certificate', alice, state, undefined, true],
+  ['forbids a writer who was stopped', alice, stateWith(logWith([stopOf(alice)])), undefined, false],
+  ['forbids a writer who was kicked', alice, state, kickedAt(150), false],
+  ['allows a manager who was kicked', boss, state, kickedAt(150), true],
+  ['forbids a member without the permission to send', certifier, state, undefined, false],
+  ['forbids a member with another member’s certificate', owner, state, undefined, false],
+])('canSendInChannel %s', async (_, me, control, history, can) => {
   const cert = me === owner ? certificateOf(alice) : certificateOf(me);
   await storeOwnWriterSecret(store, communityId, channel, 2, secret, cert);
   expect(resolveWriterKey(control, community, channel, me, history) !== undefined).toBe(can);
   expect(canSendInChannel(control, community, channel, me, history)).toBe(can);
 });
 
-test('messages are signed by the writers, reactions by everyone', async () => {
+test('resolveWriterBinding signs messages with the writer key, and reactions with the channel key', async () => {
   const cert = certificateOf(alice);
   await storeOwnWriterSecret(store, communityId, channel, 2, secret, cert);
   const group = deriveChannelStreamKey(bytes(5), channelId, 0);
@@ -158,7 +158,7 @@ test('messages are signed by the writers, reactions by everyone', async () => {
   expect(bind(9, state)).toBeUndefined();
 });
 
-test('missing keys and certificates are taken from deliveries, each once they prove good', async () => {
+test('collectWriterMaterial takes keys and certificates from deliveries only if they are valid', async () => {
   const blobFor = (scopeId: Uint8Array, key: Uint8Array) => ({
     locator: recipientLocator(owner, boss, bytesToHex(scopeId), 2).toUpperCase(),
     wrapped: bytesToBase64(wrapEpochKey(scopeId, 2, key)),

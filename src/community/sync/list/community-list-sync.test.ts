@@ -108,7 +108,7 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-test('a new device gets every community with all its keys, and keeps none of them readable', async () => {
+test('a new device receives all communities with their keys, and stores them encrypted', async () => {
   const entry = newEntry();
   await join(entry);
   for (let visit = 0; visit < 2; visit++) {
@@ -122,9 +122,9 @@ test('a new device gets every community with all its keys, and keeps none of the
 });
 
 test.each([
-  ['do not bring back a community', false],
-  ['bring back who was cut out of a community', true],
-])('new keys %s that was left on another device', async (_, isExcluded) => {
+  ['do not restore it', false],
+  ['restore it if the account had been excluded', true],
+])('new keys for a community that was left on another device %s', async (_, isExcluded) => {
   const entry = newEntry();
   const communityId = entry.community_id as CommunityId;
   await join(entry);
@@ -141,7 +141,7 @@ test.each([
   expect(idsIn((await sync()).list)).toEqual(left);
 });
 
-test('two devices that each join something end up with everything, and the screens have it before the relays answer', async () => {
+test('joins on two devices are merged, and shown before the relays answer', async () => {
   const [first, second, third] = [newEntry(), newEntry(), newEntry()];
   await join(first);
   const stored = await storedNow();
@@ -158,7 +158,7 @@ test('two devices that each join something end up with everything, and the scree
   expect(data.repairPending).toBe(false);
 });
 
-describe('a list in which nothing has happened', () => {
+describe('an unchanged list', () => {
   let entry: CommunityListEntry;
   beforeEach(async () => {
     entry = newEntry();
@@ -168,7 +168,7 @@ describe('a list in which nothing has happened', () => {
     await bootCommunityList(device);
   });
 
-  test('is not opened again, also while a relay is down', async () => {
+  test('is not decrypted again, even if a relay is down', async () => {
     const decrypt = vi.spyOn(user.signer.nip44, 'decrypt');
     expect(await readSettledList(device)).toMatchObject({ list: { entries: [entry] }, repairPending: false });
     // The next visit.
@@ -182,26 +182,26 @@ describe('a list in which nothing has happened', () => {
   test.each<[string, () => unknown]>([
     ['a relay has lost it', () => relays[1].clear()],
     [
-      'another device has written',
+      'another device has published a new edition',
       async () =>
         relays[0].add(await fragmentEvent(0, { frags: 1, entries: [newEntry()], tombstones: [] }, nowSeconds() + 5)),
     ],
     [
-      'a community was left here',
+      'a community was left on this device',
       () => removeCommunityLocally(device.queryClient, pubkey, entry.community_id as CommunityId, nowMs()),
     ],
-  ])('is read in full when %s', async (_, happens) => {
+  ])('is read in full if %s', async (_, happens) => {
     await happens();
     expect(await readSettledList(device)).toBeUndefined();
   });
 
-  test('is read in full when this device has heard of an edition that none of these relays holds', async () => {
+  test('is read in full if the device has received an edition that is missing on all relays', async () => {
     const heard = await fragmentEvent(0, { frags: 1, entries: [newEntry()], tombstones: [] }, nowSeconds() + 5);
     const listening = { ...device, localEvents: [heard] };
     expect(await readSettledList(listening)).toBeUndefined();
   });
 
-  test('is not settled by a reading during which a community was left here', async () => {
+  test('is not recorded as settled by a read during which a community was left', async () => {
     const { kv } = getLocalDb();
     const write = kv.set.bind(kv);
     const tombstone = { community_id: entry.community_id, removed_at: nowMs() + 1 };
@@ -215,7 +215,7 @@ describe('a list in which nothing has happened', () => {
   });
 });
 
-test('a new device shows the list while another relay says nothing', async () => {
+test('a new device shows the list while another relay is silent', async () => {
   const entry = newEntry();
   await join(entry);
   await openDevice();
@@ -227,10 +227,10 @@ test('a new device shows the list while another relay says nothing', async () =>
   await reading;
 });
 
-describe('a list that could not be read to the end is not written', () => {
+describe('a list is not published if', () => {
   test.each<[string, RegExp, () => void | Promise<void>]>([
     [
-      'a fragment does not open',
+      'a fragment cannot be parsed',
       /Couldn't read/,
       async () => relays[0].add(await fragmentEvent(0, '{"frags":-1}', nowSeconds() + 5)),
     ],
@@ -253,7 +253,7 @@ describe('a list that could not be read to the end is not written', () => {
   });
 });
 
-test('a relay gets the fragment that it lacks, once, and the others get nothing', async () => {
+test('a relay receives its missing fragment once, and the other relays receive nothing', async () => {
   const list = mergeCommunityLists(EMPTY_LIST, { entries: [newEntry(200), newEntry(200)], tombstones: [] });
   const events = await eventsOf(list);
   expect(events).toHaveLength(2);
@@ -268,9 +268,9 @@ test('a relay gets the fragment that it lacks, once, and the others get nothing'
 });
 
 test.each([
-  ['less than a day is left as it is', 80_000, []],
-  ['more than a day is divided again', 90_000, ['1', '0']],
-])('a list that another version has divided into fragments for %s', async (_, ageSecs, sent) => {
+  ['is kept for a day', 80_000, []],
+  ['is split again after a day', 90_000, ['1', '0']],
+])('a list that another version has split into other fragments %s', async (_, ageSecs, sent) => {
   const list = mergeCommunityLists(EMPTY_LIST, { entries: [newEntry(200), newEntry(200)], tombstones: [] });
   const whole = await fragmentEvent(0, { ...list, frags: 1 }, nowSeconds() - ageSecs);
   for (const relay of relays) relay.add(whole);
@@ -278,7 +278,7 @@ test.each([
   expect(relays.map(sentTo)).toEqual([sent, sent]);
 });
 
-test('an edition from the future is not followed by one from further in the future', async () => {
+test('no edition is published while the current one is dated in the future', async () => {
   relays[0].add(
     await fragmentEvent(0, communityListFragments({ entries: [newEntry()], tombstones: [] })[0]!, nowSeconds() + 50),
   );
@@ -286,7 +286,7 @@ test('an edition from the future is not followed by one from further in the futu
   expect(relays.map(sentTo)).toEqual([[], []]);
 });
 
-test('what only this device knows is published when the relays say that they have no list, and only once', async () => {
+test('a list that only this device has is published once the relays report that they have none', async () => {
   setListData(device, { list: { entries: [newEntry()], tombstones: [] } });
   relays[1].script({ down: true });
   relays[0].script({ closeRequests: 'busy' });
@@ -300,7 +300,7 @@ test('what only this device knows is published when the relays say that they hav
   expect(relays.map(sentTo)).toEqual([['0'], ['0']]);
 });
 
-test('a community that is left while the list is being read stays left, also for a join that is tried again', async () => {
+test('a community that was left during a read stays left, also if its join is retried', async () => {
   const entry = newEntry();
   await join(entry);
   const reading = syncCommunityList(device);
@@ -313,7 +313,7 @@ test('a community that is left while the list is being read stays left, also for
   expect(relays.map(sentTo)).toEqual(before);
 });
 
-test('the list of earlier builds is taken over once, without what is broken in it', async () => {
+test('the list of earlier builds is imported once, without its invalid entries', async () => {
   const entry = newEntry();
   const content = await user.signer.nip44.encrypt(pubkey, JSON.stringify({ entries: [entry, { community_id: 'x' }] }));
   const template = { kind: RETIRED_COMMUNITY_LIST_KIND, tags: [], content, created_at: 1 };

@@ -29,7 +29,7 @@ const readBack = (list: CommunityList) => decodeCommunityListFragments(textsOf(l
 const retiredKeys = (count: number): RetiredKey[] =>
   Array.from({ length: count }, (_, epoch) => ({ epoch, key: hex(epoch + 1), retired_at: 1_700_000_000 })).toReversed();
 
-test('the text of a fragment has its known members in their order and all others by name', () => {
+test('serializeFragment writes known fields in a fixed order, and unknown ones sorted by name', () => {
   const id = hex(1);
   const current = {
     z: { b: 1, a: 2 },
@@ -79,23 +79,23 @@ test.each([
     '{"frags":1,"tombstones":[{"community_id":"a","removed_at":1.5}]}',
     'tombstone.removed_at is not an unsigned integer',
   ],
-])('%s is refused: %s', (text, message) => {
+])('parseCommunityListFragment rejects %s: %s', (text, message) => {
   expect(() => parseCommunityListFragment(text)).toThrow(new Error(message));
 });
 
-test('a corrupt material is never written', () => {
+test('a list with invalid join material cannot be serialized', () => {
   const broken = { community_root: undefined } as unknown as Partial<JoinMaterial>;
   expect(() => textsOf(listOf(newEntry(broken)))).toThrow('malformed join material');
 });
 
 test.each([1, 32, 33, 256, 257, 1_000, 40_960, 40_961, 65_535])(
-  'a text of %i bytes takes the space that is planned for it',
+  'encryptedFragmentSize is exact for a text of %i bytes',
   (length) => {
     expect(encryptedFragmentSize(length)).toBe(encrypt('x'.repeat(length), conversationKey).length + 320);
   },
 );
 
-test('a long list fills fragments up to the budget and comes back whole', () => {
+test('a long list is split into fragments within the byte budget, and read back completely', () => {
   const entries = Array.from({ length: 40 }, () => newEntry({ held_roots: retiredKeys(30) }));
   const list = { ...listOf(...entries), tombstones: [{ community_id: hex(9), removed_at: 5 }], theme: 'dark' };
   const texts = textsOf(list);
@@ -131,11 +131,11 @@ test.each<[string, Partial<JoinMaterial>, Partial<JoinMaterial> | undefined]>([
     undefined,
   ],
   [
-    'roots, and a large first material',
+    'roots in its current and first join material',
     { root_epoch: 1_500, held_roots: retiredKeys(1_500) },
     { root_epoch: 400, community_root: hex(401), held_roots: retiredKeys(400) },
   ],
-])('a community with too many %s for one text spreads over several fragments', (_, current, first) => {
+])('a community with too many %s for one fragment is split over several', (_, current, first) => {
   const entry = newEntry(current);
   const list = listOf(first ? { ...entry, seed: { ...entry.current, ...first } } : entry);
   const texts = textsOf(list);

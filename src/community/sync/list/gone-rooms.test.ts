@@ -9,7 +9,7 @@ import { foldControlFromStore } from '../control/fold-control.ts';
 import { findGoneRooms, withoutGoneRooms } from './gone-rooms.ts';
 import { joinMaterialFromCommunity } from './join-material.ts';
 
-test('settings of rooms go with a deleted channel and a community that was left, not with unknown ones', async () => {
+test('withoutGoneRooms removes settings only of deleted channels and of communities that were left', async () => {
   const { community } = freshCommunity('Tavern', 'a'.repeat(64) as Pubkey, ['wss://relay.example']);
   const { idHex } = community;
   const [deleted, unknown, left, kicked, other] = ['1', '2', '3', '4', '5'].map((digit) => digit.repeat(64)) as [

@@ -31,7 +31,7 @@ const open = (current: Partial<JoinMaterial>, seed: Partial<JoinMaterial> = curr
     seed: { ...material, ...seed },
   });
 
-test('a community comes back from its stored form, also after it was founded anew', () => {
+test('communityFromEntry restores a community from its join material, also after a re-founding', () => {
   expect(open({})).toEqual(community);
   const [first] = community.heldRoots;
   const root = randomKey32();
@@ -56,26 +56,24 @@ test('a community comes back from its stored form, also after it was founded ane
 
 test.each<[string, Partial<JoinMaterial>]>([
   ['another owner', { owner: 'b'.repeat(64) }],
-  ['a root that is no key', { community_root: 'abc' }],
-  ['a broken epoch', { root_epoch: 1.5 }],
-])('%s makes no community', (_, current) => expect(open(current)).toBeUndefined());
+  ['an invalid root', { community_root: 'abc' }],
+  ['an invalid epoch', { root_epoch: 1.5 }],
+])('communityFromEntry returns undefined for %s', (_, current) => expect(open(current)).toBeUndefined());
 
 test.each<[string, Partial<JoinMaterial>, Partial<Community>]>([
-  ['a control root that belongs to another address', { control_root: 'c'.repeat(64) }, { controlRoot: undefined }],
+  ['a control root that does not match its address', { control_root: 'c'.repeat(64) }, { controlRoot: undefined }],
   [
-    'an older root that is none',
+    'an invalid older root',
     { held_roots: [{ epoch: 1, key: 'x' }, null as unknown as RetiredKey] },
     { heldRoots: community.heldRoots },
   ],
   ['a channel without a key', { channels: [{ id: 'd'.repeat(64), epoch: 1, name: '' }] }, { privateChannels: [] }],
-  [
-    'a relay that is none',
-    { relays: ['https://x.example', 'wss://y.example/'] },
-    { relays: ['wss://y.example'] as never },
-  ],
-])('%s is left out alone', (_, current, expected) => expect(open(current)).toEqual({ ...community, ...expected }));
+  ['an invalid relay', { relays: ['https://x.example', 'wss://y.example/'] }, { relays: ['wss://y.example'] as never }],
+])('communityFromEntry drops only %s', (_, current, expected) =>
+  expect(open(current)).toEqual({ ...community, ...expected }),
+);
 
-test("a channel's next epoch lies above all that were ever seen", () => {
+test('nextChannelEpoch is higher than every known epoch of the channel', () => {
   const [channel] = community.privateChannels;
   const id = bytesToHex(channel!.id) as ChannelId;
   expect(nextChannelEpoch(community.privateChannels, id)).toBe(5n);

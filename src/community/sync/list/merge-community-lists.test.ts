@@ -89,7 +89,7 @@ const meaningOf = (list: CommunityList) => ({
   keys: keysIn(list),
 });
 
-test('lists come together the same way in every order, and no key is lost', () => {
+test('mergeCommunityLists gives the same result in any order, and keeps all keys', () => {
   fc.assert(
     fc.property(anyList(), anyList(), anyList(), (a, b, c) => {
       const all = mergeCommunityLists(mergeCommunityLists(a, b), c);
@@ -105,7 +105,7 @@ test('lists come together the same way in every order, and no key is lost', () =
   );
 });
 
-test('joining again by an invite keeps the roots of the epochs before', () => {
+test('rejoining by an invite keeps the roots of earlier epochs', () => {
   const old = entryOf({
     root_epoch: 3,
     community_root: hex(3),
@@ -120,7 +120,7 @@ test('joining again by an invite keeps the roots of the epochs before', () => {
   ]);
 });
 
-test('staff keep the key to the control stream when another device has the newer material', () => {
+test('staff keep the control root if another device has newer join material without it', () => {
   const { control_root: controlRoot, ...withoutIt } = material;
   const other = { ...entryOf(), seed: { ...withoutIt, rev: 5 }, current: { ...withoutIt, rev: 5 } };
   expect(merged(entryOf(), other).current).toMatchObject({ control_root: controlRoot, rev: 5 });
@@ -128,29 +128,29 @@ test('staff keep the key to the control stream when another device has the newer
 
 test.each([
   [
-    'an older epoch becomes a prior',
+    'an older epoch becomes a prior key',
     [channel(2, 7)],
     [channel(3, 5)],
     channel(3, 5, { priors: [{ epoch: 2, key: hex(7) }] }),
   ],
   [
-    'of one epoch the smaller key leads',
+    'of two keys with the same epoch, the smaller one becomes current',
     [channel(2, 7)],
     [channel(2, 5)],
     channel(2, 5, { priors: [{ epoch: 2, key: hex(7) }] }),
   ],
   [
-    'one that was given up leads no more',
+    'a retired key does not become current again',
     [channel(2, 5)],
     [channel(2, 7, { priors: [{ epoch: 2, key: hex(5), retired_at: 1 }] })],
     channel(2, 7, { priors: [{ epoch: 2, key: hex(5), retired_at: 1 }] }),
   ],
-  ['an entry without a key hides none', [channel(2, 7)], [channel(3, 0, { key: undefined })], channel(2, 7)],
-])('channel keys: %s', (_, first, second, expected) => {
+  ['an entry without a key replaces no key', [channel(2, 7)], [channel(3, 0, { key: undefined })], channel(2, 7)],
+])('merged channel keys: %s', (_, first, second, expected) => {
   expect(merged(entryOf({ channels: first }), entryOf({ channels: second })).current.channels).toEqual([expected]);
 });
 
-test('a channel that the account was cut out of stays out, though another device has its key', () => {
+test('a channel that the account was removed from stays removed, although another device has its key', () => {
   const cut = applyCommunityListAction(listOf(entryOf({ channels: [channel(2, 7)] })), {
     type: 'refresh-channels',
     communityId: ID,
@@ -164,12 +164,12 @@ test('a channel that the account was cut out of stays out, though another device
 test.each([
   [99, true],
   [100, false],
-])('removed at %i, a community added at 100 is joined: %s', (removedAt, isHeld) => {
+])('removed at %i, a community that was added at 100 counts as joined: %s', (removedAt, isHeld) => {
   const list = applyCommunityListAction(listOf(entryOf()), { type: 'remove', communityId: ID, removedAt });
   expect(holdsCommunity(list, ID)).toBe(isHeld);
 });
 
-test('new keys leave the day on which somebody came in as it is, until that account leaves and comes back', () => {
+test('the join date survives new keys, and changes only when the account leaves and rejoins', () => {
   const former = entryOf();
   const steps: readonly [CommunityListAction, atMs: number][] = [
     [{ type: 'refresh-current', current: { ...material, root_epoch: 1, community_root: hex(9) } }, 500],
@@ -198,16 +198,32 @@ const joinElsewhere = ({ entries, tombstones }: CommunityList, atMs: number): Co
 });
 
 test.each<[string, (joined: CommunityList) => readonly CommunityList[], boolean]>([
-  ['left before another device got new keys', (joined) => [leave(joined, 200), rekey(joined, 500)], false],
-  ['kicked before it got new keys', (joined) => [leave(joined, 200, 'kick'), rekey(joined, 500)], true],
-  ['joined again with another program', (joined) => [joinElsewhere(leave(rekey(joined, 150), 200), 300)], true],
-  ['and then got new keys', (joined) => [rekey(joinElsewhere(leave(rekey(joined, 150), 200), 300), 500, 2)], true],
   [
-    'joined again with another program, while a third device got new keys',
+    'false if the member left before another device received new keys',
+    (joined) => [leave(joined, 200), rekey(joined, 500)],
+    false,
+  ],
+  [
+    'true if the member was kicked before another device received new keys',
+    (joined) => [leave(joined, 200, 'kick'), rekey(joined, 500)],
+    true,
+  ],
+  [
+    'true if the member left and rejoined in another app',
+    (joined) => [joinElsewhere(leave(rekey(joined, 150), 200), 300)],
+    true,
+  ],
+  [
+    'true if the member rejoined in another app and then received new keys',
+    (joined) => [rekey(joinElsewhere(leave(rekey(joined, 150), 200), 300), 500, 2)],
+    true,
+  ],
+  [
+    'true if the member rejoined in another app while a third device received new keys',
     (joined) => [joinElsewhere(leave(rekey(joined, 150), 200), 300), rekey(joined, 500)],
     true,
   ],
-])('a community that was %s', (_, devices, isHeld) => {
+])('holdsCommunity is %s', (_, devices, isHeld) => {
   const lists = devices(listOf(entryOf()));
   for (const order of [lists, lists.toReversed()]) {
     const list = order.reduce(mergeCommunityLists);
@@ -219,7 +235,7 @@ test.each<[string, (joined: CommunityList) => readonly CommunityList[], boolean]
   }
 });
 
-test('who refuses an invite stays in the community that was joined on another device', () => {
+test('declining an invite does not leave a community that was joined on another device', () => {
   const refusal = { type: 'remove', communityId: ID, unlessJoined: true } as const;
   expect(holdsCommunity(applyCommunityListAction(listOf(entryOf()), refusal), ID)).toBe(true);
   const left = { entries: [], tombstones: [{ community_id: ID, removed_at: 5 }] };
@@ -229,7 +245,7 @@ test('who refuses an invite stays in the community that was joined on another de
 const changed = (entry: CommunityListEntry, action: CommunityListAction) =>
   applyCommunityListAction(listOf(entry), action, 500).entries[0]!;
 
-test('a member who was cut out and gets the new root is a member again', () => {
+test('an excluded member who receives the new root is a member again', () => {
   const removed = { type: 'exclude', communityId: ID, epoch: 1 } as const;
   const excluded = changed(entryOf(), removed);
   expect(excluded.excluded_at_epoch).toBe(1);
@@ -242,9 +258,9 @@ test('a member who was cut out and gets the new root is a member again', () => {
 });
 
 test.each([
-  ['has left it on another device stays away', {}, false],
-  ['was cut out comes back', { excluded_at_epoch: 1 }, true],
-])('with the new root of a community, who %s', (_, entry, isBack) => {
+  ['does not restore it', {}, false],
+  ['restores it if the account had been excluded', { excluded_at_epoch: 1 }, true],
+])('a new root for a community that was left %s', (_, entry, isBack) => {
   const left = applyCommunityListAction(listOf(entryOf({}, entry)), {
     type: 'remove',
     communityId: ID,
@@ -255,7 +271,7 @@ test.each([
   expect(holdsCommunity(list, ID)).toBe(isBack);
 });
 
-test('a delivered key replaces the older one and keeps its name; an older one changes nothing', () => {
+test('a newer channel key replaces the current one and keeps its name; an older one is ignored', () => {
   const entry = entryOf({ channels: [channel(2, 7)] });
   const deliver = (delivered: ChannelKeyEntry) =>
     changed(entry, { type: 'refresh-channels', communityId: ID, channels: [delivered], upsert: true }).current.channels;
@@ -263,7 +279,7 @@ test('a delivered key replaces the older one and keeps its name; an older one ch
   expect(deliver(channel(1, 6))).toEqual([channel(2, 7)]);
 });
 
-test('a change gets a revision above the published one, and with it wins on other devices', () => {
+test('a change gets a revision above the published one, so that it wins on other devices', () => {
   const published = listOf(entryOf({ rev: 4, relays: ['wss://a.example'] }));
   const action = { type: 'refresh-relays', communityId: ID, relays: ['wss://b.example'] } as const;
   const list = bumpRevisions(published, applyCommunityListAction(published, action));

@@ -39,7 +39,7 @@ afterEach(async () => {
   for (const { key } of await getLocalDb().kv.list({ prefix: '' })) await getLocalDb().kv.delete(key);
 });
 
-test('joins of an account survive a reload, sealed, until they are settled', async () => {
+test('pending joins survive a reload in encrypted form until they are dropped', async () => {
   const [first, second] = [newEntry(), newEntry()];
   await addPendingJoin(ALICE, first);
   resetPendingJoins();
@@ -51,7 +51,7 @@ test('joins of an account survive a reload, sealed, until they are settled', asy
   expect(await reload()).toEqual([second.community_id]);
 });
 
-test('a join is given up after a week', async () => {
+test('a pending join expires after a week', async () => {
   const entry = newEntry();
   await addPendingJoin(ALICE, entry);
   vi.setSystemTime(Date.now() + WEEK_MS);
@@ -66,7 +66,7 @@ test('a join is given up after a week', async () => {
   expect(takeExpiredPendingJoins(ALICE)).toEqual([]);
 });
 
-test('a join is given up after 25 attempts, one at a time', async () => {
+test('a pending join is dropped after 25 attempts, of which only one runs at a time', async () => {
   const { community_id: id, ...entry } = newEntry();
   await addPendingJoin(ALICE, { ...entry, community_id: id });
   expect([claimJoinAttempt(ALICE, id), claimJoinAttempt(ALICE, id)]).toEqual([true, false]);
@@ -78,7 +78,7 @@ test('a join is given up after 25 attempts, one at a time', async () => {
   expect(getPendingJoin(ALICE, id)).toBeUndefined();
 });
 
-test('what two tabs have joined is kept for both, and each shows what the other has joined', async () => {
+test('pending joins of two tabs are both kept, and shown in both tabs', async () => {
   const [here, there] = [newEntry(), newEntry()];
   vi.resetModules();
   const otherTab = await import('./pending-joins.ts');

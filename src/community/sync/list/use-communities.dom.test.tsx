@@ -37,7 +37,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-test('a join shows at once, is saved, and goes when the community is left', async () => {
+test('a pending join is shown immediately, then saved, and removed when the community is left', async () => {
   const { community } = freshCommunity('Tavern', pubkey, []);
   const current = joinMaterialFromCommunity(community);
   const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };

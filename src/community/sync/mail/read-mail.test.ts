@@ -10,7 +10,7 @@ import { startTestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { readMail } from './read-mail.ts';
 
-test('each wrap is opened once, what could not be opened comes again, and what is new is found', async () => {
+test('readMail passes on each wrap once, retries wraps that failed, and finds backdated new ones', async () => {
   const relays = [await startTestRelay(), await startTestRelay()];
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
   const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);

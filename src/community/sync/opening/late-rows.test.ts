@@ -19,7 +19,7 @@ import { rememberOpenedWrap } from './opened-wraps.ts';
 
 const END_SECS = 1_700_000_000;
 
-test('what came after its key had ended is kept until the whole list of members tells who may have written it', async () => {
+test('a late message by a stranger is dropped only once the member list is complete', async () => {
   const [owner, ann, stranger] = [newMember(), newMember(), newMember()];
   const { community: founded, generalChannelId } = freshCommunity('Harbour', owner.pubkey, []);
   const community = withNewRoot(founded, { epoch: 1n, key: randomKey32(), refounder: owner.pubkey }, END_SECS);
@@ -49,7 +49,7 @@ test('what came after its key had ended is kept until the whole list of members 
   expect(await kept()).toEqual(['of a member', 'taken back']);
 });
 
-test('a late message is kept while a former list may name who wrote it', async () => {
+test('a late message is kept while a former member list may name its author', async () => {
   const [owner, left] = [newMember(), newMember()];
   const { community: founded, generalChannelId } = freshCommunity('Harbour', owner.pubkey, []);
   const root = (epoch: bigint) => ({ epoch, key: randomKey32(), refounder: owner.pubkey });
@@ -66,7 +66,7 @@ test('a late message is kept while a former list may name who wrote it', async (
   expect(await lateRowsOfMembers(community, channel, [{ id }])).toHaveLength(1);
 });
 
-test('nobody is a stranger in a private channel while the community has its first keys', async () => {
+test('before the first change of root, no author in a private channel counts as a stranger', async () => {
   const [owner, ann] = [newMember(), newMember()];
   const { community: founded } = freshCommunity('Harbour', owner.pubkey, []);
   const id = randomKey32();

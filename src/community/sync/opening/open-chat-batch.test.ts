@@ -66,7 +66,7 @@ beforeEach(clearOpenedChatMemo);
 test.each([
   ['checks the signatures', 30],
   ['opens the wraps', 120],
-])('opens a batch in its order, each wrap once, although every worker that %s fails', async (_, count) => {
+])('openChatBatch opens each wrap once and in order, although each worker that %s fails', async (_, count) => {
   const texts = Array.from({ length: count }, (_, index) => `message ${index}`);
   const wraps = await Promise.all(texts.map((text) => write(text)));
   // The first batch starts the workers.
@@ -76,12 +76,12 @@ test.each([
   expect(rows[0]).toMatchObject({ channelIdHex: idHex, epoch: 1n, streamPk: first.group.pk, ms: 1_000_000 });
 });
 
-describe('leaves out one message and no other', () => {
+describe('openChatBatch skips only the invalid message', () => {
   const binding = channelBindingTags(idHex, 2n);
   test.each<[string, MessageFields]>([
     ['under a plain seal', { sealKind: PLAIN_SEAL_KIND }],
     ['with a forged signature', { forge: (seal) => ({ ...seal, sig: 'ab'.repeat(64) }) }],
-    ['with a seal that is no event', { forge: () => ({ kind: 20013 }) as NostrEvent }],
+    ['with an invalid seal', { forge: () => ({ kind: 20013 }) as NostrEvent }],
     ['of another channel', { tags: channelBindingTags('00'.repeat(32) as ChannelId, 1n) }],
     ['of another epoch', { tags: binding }],
     ['with a writer epoch at the read address', { tags: [...channelBindingTags(idHex, 1n), ['wepoch', '3']] }],
@@ -94,21 +94,21 @@ describe('leaves out one message and no other', () => {
   });
 });
 
-test('reads a writer address, also when a copy without its signature came first', async () => {
+test('a writer’s message is opened even if a copy with an invalid signature arrived first', async () => {
   const tags = [...channelBindingTags(idHex, 2n), ['wepoch', '3']];
   const wrap = await write('official', { stream: writerStream, tags });
   expect(await read([{ ...wrap, sig: '00'.repeat(64) }], writerStream)).toEqual([]);
   expect(await read([wrap], writerStream)).toEqual(['official']);
 });
 
-test('a false copy of a wrap does not stand in for the true one', async () => {
+test('a false copy of a wrap does not prevent the genuine one from being opened', async () => {
   const wrap = await write('true');
   const copy = { ...wrap, content: (await write('false')).content };
   expect(await read([copy], first)).toEqual([]);
   expect(await read([copy, wrap], first)).toEqual(['true']);
 });
 
-test('remembers what it opened, and forgets messages that were deleted', async () => {
+test('opened messages are cached, and deleted ones are forgotten', async () => {
   const wraps = [await write('one'), await write('two')];
   const [one] = await openChatBatch(wraps, channelWith(first), { remember: false });
   const [again] = await openChatBatch(wraps, channelWith(first));
@@ -118,7 +118,7 @@ test('remembers what it opened, and forgets messages that were deleted', async (
   expect(await read(wraps, first)).toEqual(['two']);
 });
 
-test('opens wraps of an unknown address once the channel has got its stream', async () => {
+test('wraps of an unknown stream are opened after forgetUnmatchedChatWraps, once its key is known', async () => {
   const wraps = [await write('new epoch', { stream: second })];
   expect(await read(wraps, first)).toEqual([]);
   expect(await read(wraps, first, second)).toEqual([]);
@@ -126,7 +126,7 @@ test('opens wraps of an unknown address once the channel has got its stream', as
   expect(await read(wraps, first, second)).toEqual(['new epoch']);
 });
 
-test('refuses what was written after an epoch had ended, until it turns out to have lasted longer', async () => {
+test('messages from after the end of an epoch are rejected, unless the end turns out to be later', async () => {
   const wraps = [await write('last', { atSecs: 500 }), await write('late', { atSecs: 501 })];
   expect(await read(wraps, { ...first, retiredAt: 500 })).toEqual(['last']);
   expect(await read(wraps, { ...first, retiredAt: 501 })).toEqual(['last', 'late']);
@@ -137,7 +137,7 @@ test('refuses what was written after an epoch had ended, until it turns out to h
   expect(filterRetiredEpochRows(rows, channelWith(ended, first))).toBe(rows);
 });
 
-test('after an abort nothing more is opened, and nothing is held against what was not reached', async () => {
+test('an aborted batch opens no wraps, and they can still be opened later', async () => {
   const wraps = [await write('one')];
   expect(await openChatBatch(wraps, channelWith(first), { signal: AbortSignal.abort() })).toEqual([]);
   expect(await read(wraps, first)).toEqual(['one']);

@@ -12,7 +12,7 @@ import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { openTogether } from './open-together.ts';
 
-test('real workers open messages, and refuse a forged one', async () => {
+test('workers open messages, and reject a forged one', async () => {
   // On a busy machine the page would time out waiting for the workers and do the work itself.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   // A machine with two cores has none to spare for workers.

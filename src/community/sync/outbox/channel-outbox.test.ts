@@ -58,7 +58,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-test('a message that is signed at once is stored before, and never shown as pending', async () => {
+test('a message is stored before it is signed, and not shown as pending if signing is fast', async () => {
   putOutboxEntry(signing);
   expect([shown(), await stored()]).toEqual([undefined, expect.objectContaining({ content: 'hello' })]);
   expect(unsentOutboxRows(viewer, channelIdHex)).toMatchObject([{ content: 'hello', epoch: 3n, wrapId: '' }]);
@@ -70,7 +70,7 @@ test('a message that is signed at once is stored before, and never shown as pend
   expect(unsentOutboxRows(viewer, channelIdHex)).toEqual([]);
 });
 
-test('one that waits for its signer shows as pending, and as failed when the page was closed meanwhile', async () => {
+test('a message that waits for its signer is pending, and failed after a reload', async () => {
   const states: unknown[] = [];
   subscribeOutbox(() => states.push(shown()));
   putOutboxEntry(signing);
@@ -83,16 +83,20 @@ test('one that waits for its signer shows as pending, and as failed when the pag
 });
 
 test.each<[string, () => void, boolean]>([
-  ['before a relay has accepted it, it is settled', () => {}, false],
-  ['afterwards it waits for the read-back', () => patchOutboxEntry(rumorId, { state: 'verifying', verifyAt: 5 }), true],
-])('a message comes back from a relay: %s', (_, before, isKept) => {
+  ['removes a message that returns before a relay has accepted it', () => {}, false],
+  [
+    'keeps an accepted message until it has been verified',
+    () => patchOutboxEntry(rumorId, { state: 'verifying', verifyAt: 5 }),
+    true,
+  ],
+])('settleOutboxEntries %s', (_, before, isKept) => {
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   before();
   settleOutboxEntries([rumorId]);
   expect(getOutboxEntry(rumorId) !== undefined).toBe(isKept);
 });
 
-test('it is settled also when it comes back before the outbox has been read', async () => {
+test('a message is settled even if it returns from a relay before the outbox is loaded', async () => {
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   await stored();
   reload();
@@ -102,7 +106,7 @@ test('it is settled also when it comes back before the outbox has been read', as
   expect(await stored()).toBeUndefined();
 });
 
-test('one that no relay took waits while the device is offline, and has failed otherwise', () => {
+test('a message that no relay accepted is pending while the device is offline, otherwise failed', () => {
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   failOutboxEntry(rumorId);
   expect(shown()).toBe('failed');
@@ -111,7 +115,7 @@ test('one that no relay took waits while the device is offline, and has failed o
   vi.unstubAllGlobals();
 });
 
-test('the states stay the same map until one of them changes', () => {
+test('pendingSendStates returns the same map until a state changes', () => {
   putOutboxEntry({ ...signing, state: 'sending', wrap });
   const before = pendingSendStates(viewer, channelIdHex);
   patchOutboxEntry(rumorId, { acked: [] });

@@ -31,13 +31,13 @@ function oldCommunity(isRenewed: boolean): Community {
   };
 }
 
-test('under old roots nobody looks for the successors of keys that came later', () => {
+test('channelKeyPlaces does not search under older roots for successors of newer keys', () => {
   const { older, recent } = channelKeyPlaces(oldCommunity(true));
   expect(older).toEqual([]);
   expect(recent.flat()).toHaveLength(31 * 9 * 2);
 });
 
-test('no request for the keys of many channels is too long for a relay', () => {
+test('channelKeyPlaces splits the keys of many channels into requests of an accepted size', () => {
   const { older, recent } = channelKeyPlaces(oldCommunity(false));
   expect(older.flat()).toHaveLength(31 * 9 * (CHANGES - 1));
   const address = `"${'a'.repeat(64)}",`;

@@ -12,7 +12,7 @@ afterEach(async () => {
   await harbour.close();
 });
 
-test('new keys that are dated a year back hide nothing, also from a device that has never been here', async () => {
+test('new keys dated a year back hide no earlier messages, also on a new device', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   harbour = await openKeyCommunity();
   const { deviceOf, general, members } = harbour;
@@ -49,7 +49,7 @@ test('new keys that are dated a year back hide nothing, also from a device that 
   expect(rows.map((row) => oldKeyRule(community, general, given)?.(row))).toEqual(['overdue']);
 });
 
-test('who comes back from the root of a banned moderator takes over the owner’s date, not the false one', async () => {
+test('a member who leaves a banned moderator’s root adopts the owner’s date for the old root', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   harbour = await openKeyCommunity();
   const { deviceOf, members } = harbour;

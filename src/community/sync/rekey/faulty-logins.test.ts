@@ -11,9 +11,9 @@ afterEach(() => harbour.close());
 
 test.each<[string, RelayScript]>([
   ['refuse the logins', { refuseLogins: 'error: busy' }],
-  ['ask late for logins', { asksAfterMs: 500 }],
-  ['ask late for logins and answer late', { asksAfterMs: 500, answerMs: 900 }],
-])('a member finds the new keys after a visit on which all relays %s', { timeout: 60_000 }, async (_, script) => {
+  ['request logins late', { asksAfterMs: 500 }],
+  ['request logins late and answer late', { asksAfterMs: 500, answerMs: 900 }],
+])('a member finds the new keys after a visit during which all relays %s', { timeout: 60_000 }, async (_, script) => {
   const { deviceOf, members, relays } = harbour;
   for (const relay of relays) relay.script({ login: 'streams' });
   const [owner, alice] = [await deviceOf('owner'), await deviceOf('alice')];

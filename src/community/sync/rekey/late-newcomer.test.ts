@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, onTestFinished, test } from 'vitest';
 import { openKeyCommunity } from './key-community.fixture.ts';
 
-test('who comes in by outdated keys waits for new ones, unless somebody was locked out since', async () => {
+test('a newcomer with outdated keys waits for new ones, unless a member was excluded since', async () => {
   const harbour = await openKeyCommunity();
   onTestFinished(harbour.close);
   const { deviceOf, members } = harbour;

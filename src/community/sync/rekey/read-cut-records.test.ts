@@ -11,7 +11,7 @@ import {
   settleWhoStays,
 } from './read-cut-records.ts';
 
-test('who is still to be cut out is known after a restart, until it is done', async () => {
+test('pending exclusions survive a restart until they are completed', async () => {
   const [me, ana, ben, eva] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, ...Pubkey[]];
   const community = 'e'.repeat(64) as CommunityId;
   const keep = [me, ben!, eva!];
@@ -36,7 +36,7 @@ test('who is still to be cut out is known after a restart, until it is done', as
   expect(getReadCutPending(me, community)).toBeUndefined();
 });
 
-test('a ban goes on the next morning, though its page was closed while the member list was read', async () => {
+test('a ban interrupted while the member list was read is still pending 12 hours later', async () => {
   const [me, ana] = ['a', 'b'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, Pubkey];
   const community = 'd'.repeat(64) as CommunityId;
   await addReadCutPending(me, community, { targets: [ana], holders: [], keep: [me], isForced: false });

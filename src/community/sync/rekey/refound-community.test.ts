@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(() => harbour.close());
 
-test('whoever is left out reads nothing that comes after, and all others read on', async () => {
+test('a member excluded by a re-founding cannot read later messages, and all other members can', async () => {
   const { backRoom, deviceOf, general, members } = harbour;
   const [mod, alice, bob, eve] = [
     await deviceOf('mod'),
@@ -57,7 +57,7 @@ test('whoever is left out reads nothing that comes after, and all others read on
   expect((await alice.state()).channels.size).toBe(2);
 });
 
-test('a device that is closed at any moment goes on from there', async () => {
+test('a re-founding that is interrupted at any step continues after a restart', async () => {
   const { backRoom, deviceOf, general, members } = harbour;
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   for (const device of [mod, alice, eve]) await device.join();
@@ -90,7 +90,7 @@ test('a device that is closed at any moment goes on from there', async () => {
   }
 });
 
-test('who joins while a ban changes the keys is left behind, also when the device is closed meanwhile', async () => {
+test('a user who joins during a ban does not get the new keys, also if the device restarts', async () => {
   const { deviceOf, general, members } = harbour;
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   for (const device of [mod, alice, eve]) await device.join();
@@ -110,7 +110,7 @@ test('who joins while a ban changes the keys is left behind, also when the devic
   expect([mod.community.rootEpoch, await alice.read(general), await bob.read(general)]).toEqual([1n, ['after'], []]);
 });
 
-test('two who cut somebody off at once end with one root, which neither of the two has', async () => {
+test('two concurrent exclusions end with one root, which neither excluded member has', async () => {
   const { backRoom, deviceOf, general, members } = harbour;
   const [mod, otherMod, alice, bob, eve] = [
     await deviceOf('mod'),
@@ -151,7 +151,7 @@ test('two who cut somebody off at once end with one root, which neither of the t
   }
 });
 
-test('who got the root of an unfinished founding does not keep it when it is their turn to go', async () => {
+test('a member who received the root of an interrupted re-founding can still be excluded', async () => {
   const { deviceOf, general, members } = harbour;
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   for (const device of [mod, alice, eve]) await device.join();
@@ -183,9 +183,9 @@ test('who got the root of an unfinished founding does not keep it when it is the
 });
 
 test.each([
-  ['also when somebody who got that root has to go by now', ['eve'], 2n, []],
-  ['with fewer members than there were', [], 1n, ['after']],
-] as const)('another device finishes what the first never will, %s', async (_, gone, epoch, eveReads) => {
+  ['and excludes a member who already has that root', ['eve'], 2n, []],
+  ['although it knows fewer members', [], 1n, ['after']],
+] as const)('another device completes an interrupted re-founding, %s', async (_, gone, epoch, eveReads) => {
   const { deviceOf, general, members } = harbour;
   const [phone, laptop, alice, eve] = [
     await deviceOf('mod'),
@@ -212,7 +212,7 @@ test.each([
   expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], eveReads]);
 });
 
-test('neither a relay that is gone nor a signer that refuses once stops it', async () => {
+test('a re-founding succeeds although a relay is down and the signer refuses once', async () => {
   const { deviceOf, general, members, relays } = harbour;
   const [mod, alice] = [await deviceOf('mod'), await deviceOf('alice')];
   for (const device of [mod, alice]) await device.join();
@@ -231,14 +231,14 @@ test('neither a relay that is gone nor a signer that refuses once stops it', asy
 
 const TOO_LONG = 4_096;
 test.each<[string, RelayScript, number]>([
-  ['say so', { maxChars: TOO_LONG }, 0],
+  ['announce it', { maxChars: TOO_LONG }, 0],
   [
-    'only refuse longer ones',
+    'only refuse long events',
     { refuseEvents: (event) => (JSON.stringify(event).length > TOO_LONG ? 'invalid: event too large' : undefined) },
     1,
   ],
 ])(
-  'relays of short messages that %s get the keys in more parts, and staff read that they are too small',
+  'relays with a size limit that %s get the keys in more parts, and staff see a warning',
   async (...row) => {
     const [, script, failedTries] = row;
     const { deviceOf, general, members, relays } = harbour;
@@ -271,7 +271,7 @@ test.each<[string, RelayScript, number]>([
   60_000,
 );
 
-test('what somebody changes who has not heard of the new root yet counts there as well', async () => {
+test('an edition written under the old root by a device without the new root is carried over', async () => {
   const { deviceOf, general } = harbour;
   const [mod, otherMod, alice] = [await deviceOf('mod'), await deviceOf('otherMod'), await deviceOf('alice')];
   for (const device of [mod, otherMod]) await device.join();
@@ -287,7 +287,7 @@ test('what somebody changes who has not heard of the new root yet counts there a
   }
 });
 
-test('nobody takes keys from a moderator who was banned, also who was away since before the ban', async () => {
+test('a member who was offline rejects the keys of a moderator who has since been banned', async () => {
   const { backRoom, deviceOf, general, members } = harbour;
   const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
   for (const device of [owner, mod, alice]) await device.join();
@@ -303,7 +303,7 @@ test('nobody takes keys from a moderator who was banned, also who was away since
   expect([await owner.read(general), await owner.read(backRoom)]).toEqual([['among us'], ['among few']]);
 });
 
-test('who has followed a moderator to a new root comes back when the owner bans that moderator', async () => {
+test('a member who followed a moderator to a new root returns once the owner bans the moderator', async () => {
   const { deviceOf, general, members } = harbour;
   const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
   for (const device of [owner, mod, alice]) await device.join();
@@ -317,7 +317,7 @@ test('who has followed a moderator to a new root comes back when the owner bans 
   expect([await owner.read(general), await mod.read(general)]).toEqual([['among us'], []]);
 });
 
-test('a private channel gets one new key by a ban, although two parts of the device look after it', async () => {
+test('a ban gives a private channel only one new key, although runDuties runs concurrently', async () => {
   const { backRoom, community, deviceOf, members, relays } = harbour;
   const [owner, eve] = [await deviceOf('owner'), await deviceOf('eve')];
   for (const device of [owner, eve]) await device.join();
@@ -343,7 +343,7 @@ test('a private channel gets one new key by a ban, although two parts of the dev
 });
 
 test.each([false, true])(
-  'a banned organiser takes along nobody who has missed two changes of keys, although relays have lost the ban (taken along before: %s)',
+  'a returning member rejects a banned organiser’s root although relays lost the ban (on it before: %s)',
   async (isTaken) => {
     const { community, deviceOf, general, members, relays } = harbour;
     const [owner, alice, mod] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('mod')];

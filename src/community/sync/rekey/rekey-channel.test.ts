@@ -31,7 +31,7 @@ beforeEach(async () => {
 });
 afterEach(() => harbour.close());
 
-test('who got the key of an earlier try loses it when it is their turn to go', async () => {
+test('a member who received the key of an interrupted attempt can still be excluded', async () => {
   const { backRoom, deviceOf, members } = harbour;
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   const cut = (removed: keyof typeof members, keep: readonly (keyof typeof members)[]) =>
@@ -54,7 +54,7 @@ test('who got the key of an earlier try loses it when it is their turn to go', a
   expect(mod.community.privateChannels[0]?.epoch).toBe(2n);
 });
 
-test('two who replace a key at once end with the same one, and the channel keeps its settings', async () => {
+test('two concurrent changes of a channel key end with one key, and the channel keeps its settings', async () => {
   const { backRoom, community, deviceOf, members } = harbour;
   const [mod, owner, alice] = [await deviceOf('mod'), await deviceOf('owner'), await deviceOf('alice')];
   const settings = { name: 'back room', private: true, topic: 'tides' };
@@ -81,7 +81,7 @@ test('two who replace a key at once end with the same one, and the channel keeps
 });
 
 test.each(['demoted', 'banned'] as const)(
-  'who was away while a moderator replaced the key reads on, although the moderator is %s by now',
+  'a member who was offline accepts a moderator’s channel key although the moderator is now %s',
   async (fate) => {
     const { backRoom, deviceOf, members } = harbour;
     const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
@@ -108,7 +108,7 @@ test.each(['demoted', 'banned'] as const)(
   },
 );
 
-test('who was away for long reads all that was written under the many keys since', async () => {
+test('a member who was offline for long reads the messages under all channel keys since', async () => {
   const { backRoom, deviceOf, members } = harbour;
   const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
   const keepRecipients = [members.owner, members.alice].map(({ pubkey }) => pubkey);
@@ -125,7 +125,7 @@ test('who was away for long reads all that was written under the many keys since
   expect(await alice.read(backRoom)).toEqual(said.toSorted());
 });
 
-test('whoever is banned and has old keys ends no history of those who were away', async () => {
+test('a banned member with old keys cannot end the history for members who were offline', async () => {
   const { backRoom, community, deviceOf, members } = harbour;
   const [owner, mod, alice, eve] = [
     await deviceOf('owner'),
@@ -160,7 +160,7 @@ test('whoever is banned and has old keys ends no history of those who were away'
   expect(await alice.read(backRoom)).toEqual(['first', 'second', 'third']);
 });
 
-test('whoever was locked out gives no channel keys to those who were away, although relays have lost the ban', async () => {
+test('a returning member rejects an excluded moderator’s channel keys although relays lost the ban', async () => {
   const { backRoom, community, deviceOf, members, relays } = harbour;
   const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
   for (const device of [owner, mod, alice]) await device.join();

@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => harbour.close());
 
-test('a ban ends on relays that take few events at a time, and sends none twice, also when the page is closed on the way', async () => {
+test('a ban completes on relays that limit the event rate, and sends no event twice after restarts', async () => {
   const { community, deviceOf, general, members, relays } = harbour;
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   for (const device of [mod, alice, eve]) await device.join();
@@ -52,7 +52,7 @@ test('a ban ends on relays that take few events at a time, and sends none twice,
   }
 }, 120_000);
 
-test('a page loads a long announcement once from each relay, however often it looks', async () => {
+test('a long key announcement is downloaded once from each relay, however often it is polled', async () => {
   const { community, deviceOf, members, relays } = harbour;
   const mod = await deviceOf('mod');
   const alice = await deviceOf('alice');
@@ -108,7 +108,7 @@ test('a page loads a long announcement once from each relay, however often it lo
   expect([bob.community.rootEpoch, loaded]).toEqual([1n, relays.length]);
 });
 
-test('who was away takes the owner’s new keys although the entries under the old ones never end', async () => {
+test('a returning member finds the owner’s new keys although reads under the old keys never end', async () => {
   const { community, deviceOf, members } = harbour;
   const [owner, alice] = [await deviceOf('owner'), await deviceOf('alice')];
   for (const device of [owner, alice]) await device.join();

@@ -7,7 +7,7 @@ const MINUTE_MS = 60_000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('one of two looks again and again, also after a failure, and the other goes on when that one ends', async () => {
+test('checkInOneTab repeats the check in one tab, also after a failure, until the other takes over', async () => {
   const checks = { first: 0, second: 0 };
   const end = checkInOneTab('here', async () => {
     checks.first++;

@@ -24,7 +24,7 @@ async function check(silent: readonly (RelayUrl | undefined)[]): Promise<number 
   return missing?.length;
 }
 
-test('a relay that is silent for a day while another one answers does not count any more, until it is back', async () => {
+test('a relay that is silent for a day while another one answers is ignored until it is back', async () => {
   const checks: (number | undefined)[] = [];
   for (let index = 0; index < 5; index++) checks.push(await check([dead]));
   expect(checks).toEqual([undefined, undefined, undefined, undefined, 1]);

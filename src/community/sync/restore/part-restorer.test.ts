@@ -9,7 +9,7 @@ import type { OwedRumor, RestoreContext, RestorePart } from './types.ts';
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 
-test('what somebody goes on deleting is restored ever more seldom, but each day', () => {
+test('an event that is deleted repeatedly is restored at growing intervals of at most a day', () => {
   let note: RestoreNote | undefined;
   let nowMs = 1_000 * DAY_MS;
   const waits = Array.from({ length: 14 }, () => {
@@ -27,7 +27,7 @@ test('what somebody goes on deleting is restored ever more seldom, but each day'
 beforeEach(() => vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }));
 afterEach(() => vi.useRealTimers());
 
-test('a device sends at most twenty a minute, whatever is gone', async () => {
+test('a device restores at most 20 events a minute', async () => {
   const sentMs: number[] = [];
   const owed = Array.from({ length: 50 }, (_, index): OwedRumor => ({
     rumorId: String(index) as EventId,

@@ -185,7 +185,7 @@ async function openNewcomer({ community }: KeyDevice): Promise<KeyDevice> {
   return newcomer;
 }
 
-test('what a member has relays delete for ten minutes is back within the hour, and nothing else', async () => {
+test('messages that a member deletes from relays are restored within an hour, retracted ones are not', async () => {
   const { community, general } = harbour;
   const [owner, alice] = [await openDevice('owner'), await openDevice('alice')];
   const bob = await openDevice('bob', { isAsked: true });
@@ -217,7 +217,7 @@ test('what a member has relays delete for ten minutes is back within the hour, a
   expect(await newcomer.read(general)).toEqual(['', 'Here to stay', 'Me too']);
 }, 60_000);
 
-test('another device of the author brings back nothing that was deleted while relays had lost it', async () => {
+test('the author’s other device does not restore a message deleted while relays had lost it', async () => {
   const [desk, phone] = [await openDevice('alice'), await openDevice('alice')];
   const regretted = await desk.say('Better not');
   await phone.catchUp();
@@ -232,7 +232,7 @@ test('another device of the author brings back nothing that was deleted while re
   expect(await (await openNewcomer(desk.device)).read(harbour.general)).toEqual([]);
 }, 60_000);
 
-test('who was away for long can have missed a deletion, and brings back nothing from before', async () => {
+test('a device that was offline for long restores no old messages, as it may have missed deletions', async () => {
   const alice = await openDevice('alice');
   await alice.say('Said and done');
   pass(2 * MINUTE_MS);
@@ -248,7 +248,7 @@ test('who was away for long can have missed a deletion, and brings back nothing 
   expect(await (await openNewcomer(alice.device)).read(harbour.general)).toEqual(['Back again']);
 }, 60_000);
 
-test('somebody new finds channels, roles and bans again that an organiser had deleted, under each root', async () => {
+test('deleted channels, roles and bans are restored for new members under each root', async () => {
   const { backRoom, deviceOf, general, members } = harbour;
   const owner = await openDevice('owner');
   const mod = await deviceOf('mod');
@@ -281,7 +281,7 @@ test('somebody new finds channels, roles and bans again that an organiser had de
   expect([then.channels.get(general)?.name, ...then.banned]).toEqual(['market', members.eve.pubkey]);
 }, 60_000);
 
-test('whoever was away finds the new keys, though somebody has had their announcement deleted', async () => {
+test('a returning member finds the new keys although their announcement was deleted', async () => {
   const { deviceOf, members } = harbour;
   const [owner, bob] = [await openDevice('owner'), await deviceOf('bob')];
   for (const device of [owner.device, bob]) await device.join();
@@ -312,7 +312,7 @@ async function foundCopy(organiser: KeyDevice, member: KeyDevice): Promise<void>
 
 test.each<[string, Trick]>([
   [
-    'a copy of the community, with his ban in it',
+    'a banned organiser’s copy that contains the ban',
     async (organiser, member, ban) => {
       await foundCopy(organiser, member);
       const copied = await rewrapPlainSeal(ban, currentControlStreamKey(organiser.community), ban.created_at);
@@ -320,7 +320,7 @@ test.each<[string, Trick]>([
     },
   ],
   [
-    'a copy whose next keys are always on their way',
+    'a banned organiser’s copy whose next keys never arrive',
     async (organiser, member) => {
       await foundCopy(organiser, member);
       const { access, community, member: self } = organiser;
@@ -336,7 +336,7 @@ test.each<[string, Trick]>([
     },
   ],
 ])(
-  'the owner leads members out again whom a banned organiser has led into %s',
+  'the owner’s device brings members back from %s',
   async (_, trick) => {
     const { backRoom, deviceOf, general, members, relays } = harbour;
     const [owner, mod, alice] = [await openDevice('owner'), await deviceOf('mod'), await deviceOf('alice')];
@@ -371,7 +371,7 @@ test.each<[string, Trick]>([
   60_000,
 );
 
-test('a root that has lost against another stays lost, also when the founder of that one is banned later', async () => {
+test('a root that lost to a rival stays lost, also if the rival’s founder is banned later', async () => {
   const { deviceOf, members } = harbour;
   const [owner, mod, bob] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('bob')];
   for (const device of [owner, mod, bob]) await device.join();
@@ -387,10 +387,10 @@ test('a root that has lost against another stays lost, also when the founder of 
 }, 60_000);
 
 test.each([
-  ['only delays those who look for them on relays that return few events at a time', 50, 0n],
-  ['hides them from nobody elsewhere', undefined, 1n],
+  ['only delays members on relays that return few events at a time', 50, 0n],
+  ['does not delay members on other relays', undefined, 1n],
 ])(
-  'junk where new keys are announced %s',
+  'junk among the announcements of new keys %s',
   async (_, maxEvents, foundFirst) => {
     const { deviceOf, relays } = harbour;
     const [owner, bob] = [await deviceOf('owner'), await deviceOf('bob')];
@@ -416,7 +416,7 @@ test.each([
   60_000,
 );
 
-test('keys of private channels come to their members, though somebody has had them deleted', async () => {
+test('members receive the keys of private channels although their announcements were deleted', async () => {
   const { backRoom, deviceOf, members } = harbour;
   const [owner, alice, bob] = [await openDevice('owner'), await deviceOf('alice'), await deviceOf('bob')];
   for (const device of [owner.device, alice, bob]) await device.join();
@@ -442,7 +442,7 @@ test('keys of private channels come to their members, though somebody has had th
   expect(await bob.read(backRoom)).toEqual(['Psst']);
 }, 60_000);
 
-test('members who were taken out of the guestbook are in it again, and get the next keys', async () => {
+test('members whose guestbook entries were deleted are listed again and receive the next keys', async () => {
   const [owner, alice] = [await openDevice('owner'), await openDevice('alice')];
   await alice.join();
   await alice.restore();
@@ -456,7 +456,7 @@ test('members who were taken out of the guestbook are in it again, and get the n
   expect(alice.device.community.rootEpoch).toBe(1n);
 }, 60_000);
 
-test('nobody brings a time-out back by having its end deleted', async () => {
+test('a time-out does not return if the entry that ended it is deleted', async () => {
   const owner = await openDevice('owner');
   const { alice, owner: author } = harbour.members;
   const guestbook = currentGuestbookStreamKey(owner.device.community);
@@ -477,7 +477,7 @@ test('nobody brings a time-out back by having its end deleted', async () => {
   expect(standing.flatMap(({ tags }) => tags.filter(([name]) => name === 'until'))).toEqual([['until', '0']]);
 }, 60_000);
 
-test('what somebody has added to dialogs, topics and definitions is back, also under a former root', async () => {
+test('deleted app data is restored, also under a former root', async () => {
   const owner = await openDevice('owner');
   const { pubkey } = harbour.members.owner;
   const label = appDataLabel(APP_DATA.definitions, harbour.community.idHex);

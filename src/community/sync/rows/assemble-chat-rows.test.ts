@@ -17,7 +17,7 @@ const textsOf = ({ messages }: ChatRowSet) => messages.map(({ content }) => cont
 const edit = (on: string, author: string, content: string, ms = NOW_MS) =>
   rowOf(`${author} makes it ${content}`, author, { on, content, kind: 3302, ms });
 
-describe('whatever the order of the rows', () => {
+describe('with rows in any order', () => {
   const people = ['ann', 'ben', 'mod', 'eve'];
   const targets = ['hello', 'a question', 'a poll', 'an answer'];
   const messages = [
@@ -57,7 +57,7 @@ describe('whatever the order of the rows', () => {
     });
   const histories = fc.array(deeds, { maxLength: 40 }).map((deedsDone) => [...messages, ...deedsDone]);
 
-  test('everybody sees the same', () => {
+  test('assembleChatRows returns the same result', () => {
     const shuffled = histories.chain((history) =>
       fc.tuple(fc.constant(history), fc.shuffledSubarray(history, { minLength: history.length })),
     );
@@ -68,7 +68,7 @@ describe('whatever the order of the rows', () => {
     );
   });
 
-  test('nobody changes what is not theirs', () => {
+  test('edits and deletions of other members’ messages change nothing', () => {
     const eve = personOf('eve');
     // Eve edits and deletes, but has no messages of her own here.
     const meddled = histories.map((history) =>
@@ -83,7 +83,7 @@ describe('whatever the order of the rows', () => {
   });
 });
 
-test('an edit takes out the pictures whose addresses it leaves out, and no others', () => {
+test('an edit removes only the images whose URLs it removes from the text', () => {
   const pictures = ['taken', 'kept', 'beside'].map((name) => ['imeta', `url https://media.example/${name}.png`]);
   const textOf = (...names: string[]) => names.map((name) => `https://media.example/${name}.png`).join(' ');
   const row = { ...rowOf('two', 'ann', { tags: pictures }), content: textOf('taken', 'kept') };
@@ -91,7 +91,7 @@ test('an edit takes out the pictures whose addresses it leaves out, and no other
   expect(messages[0]?.tags.filter(([name]) => name === 'imeta')).toEqual(pictures.slice(1));
 });
 
-test('an edit replaces the text, its definitions and its emoji, and the row stays the same one until the next edit', () => {
+test('an edit replaces text, definitions and emoji, and the row keeps its identity until the next edit', () => {
   const definition = ['ostrel-definition', '{}'];
   const emojiOf = (name: string) => ['emoji', name, `https://emoji.example/${name}`];
   const rows = [
@@ -116,14 +116,14 @@ test('an edit replaces the text, its definitions and its emoji, and the row stay
   expect(messages.every((message) => later.includes(message))).toBe(true);
 });
 
-test('nobody changes the question of a poll, whose answers would then mean something else', () => {
+test('the question of a poll cannot be edited', () => {
   const poll = rowOf('Pizza or pasta?', 'ann', { kind: 1068 });
   expect(textsOf(assembleChatRows([poll, edit('Pizza or pasta?', 'ann', 'Is Ben a thief?')], NOW_SECS))).toEqual([
     'Pizza or pasta?',
   ]);
 });
 
-test('a refused deletion takes nothing away from an allowed one of the same person', () => {
+test('a rejected deletion does not cancel an allowed one by the same member', () => {
   const deletion = (ms: number) => rowOf(`deletion ${ms}`, 'mod', { on: 'spam', kind: 5, ms });
   const untilDissolved: ChatRowRules = { ...rules, canDelete: (_, __, { ms }) => ms < NOW_MS };
   const rows = [rowOf('spam', 'eve'), deletion(NOW_MS - 1), deletion(NOW_MS + 1)];
@@ -133,7 +133,7 @@ test('a refused deletion takes nothing away from an allowed one of the same pers
   });
 });
 
-test('banned people, expired rows and rows without sense count for nothing', () => {
+test('rows that are expired, invalid or by banned members are ignored', () => {
   const expiration = (secs: number) => [['expiration', String(NOW_MS / 1000 + secs)]];
   const rows = [
     rowOf('hello', 'ann', { tags: expiration(1) }),
@@ -161,7 +161,7 @@ test('banned people, expired rows and rows without sense count for nothing', () 
   expect([folded.reactions.size, folded.pollVotes.size, folded.rsvps.size, folded.zaps.size]).toEqual([0, 0, 0, 0]);
 });
 
-test('a reaction that was just taken back is gone before its deletion arrives', () => {
+test('a retracted reaction disappears before its deletion arrives', () => {
   const rows = [
     rowOf('wave', 'ann', { on: 'hello', kind: 7, content: ':wave:', tags: [['emoji', 'wave', 'https://a.example/w']] }),
     rowOf('plus', 'ben', { on: 'hello', kind: 7, content: '+' }),
@@ -176,7 +176,7 @@ test('a reaction that was just taken back is gone before its deletion arrives', 
   expect([...(pills()?.keys() ?? [])]).toEqual(['👍']);
 });
 
-test('a zap counts everywhere, but its comment only where its author may post', () => {
+test('a zap always counts, but its comment is shown only if the author may post', () => {
   const zap = (secs: number, payment: string) =>
     rowOf(`thanks ${payment}`, 'ann', {
       on: 'hello',
@@ -203,7 +203,7 @@ test('a zap counts everywhere, but its comment only where its author may post', 
   expect(commentsWith(true, rowOf('hello', 'owner'))).toEqual(['', '']);
 });
 
-test('nobody writes below a new message by backdating an answer to when they still could', () => {
+test('a reply dated before the message that it answers is judged by the date of that message', () => {
   const early = { ms: NOW_MS - 9_000 };
   const rows = [
     rowOf('old', 'owner', early),
@@ -220,7 +220,7 @@ test('nobody writes below a new message by backdating an answer to when they sti
   expect(ruled).toEqual(new Set([idOf('reply to news'), idOf('comment on news')]));
 });
 
-test('two zaps with one payment count once, as the earlier one', () => {
+test('two zaps with the same payment count once, as the earlier one', () => {
   const zap = (id: string, ms: number) =>
     rowOf(id, 'ann', {
       on: 'hello',
@@ -249,17 +249,17 @@ test('two zaps with one payment count once, as the earlier one', () => {
 });
 
 test.each([
-  ['a little ahead', 9, 5_999, true, undefined],
-  ['further ahead', 9, 6_000, false, NOW_MS + 6_000],
-  ['hours ahead', 1111, 7_200_000, false, undefined],
-  ['a poll further ahead', 1068, 6_000, false, NOW_MS + 6_000],
+  ['less than 6 seconds ahead is shown', 9, 5_999, true, undefined],
+  ['6 seconds ahead is shown later', 9, 6_000, false, NOW_MS + 6_000],
+  ['hours ahead is never shown', 1111, 7_200_000, false, undefined],
+  ['6 seconds ahead is shown later, also if it is a poll', 1068, 6_000, false, NOW_MS + 6_000],
 ])('a message dated %s', (_, kind, aheadMs, isShown, nextRevealMs) => {
   const folded = assembleChatRows([rowOf('soon', 'ann', { kind, ms: NOW_MS + aheadMs })], NOW_SECS);
   expect(folded.messages).toHaveLength(isShown ? 1 : 0);
   expect(folded.nextRevealMs).toBe(nextRevealMs);
 });
 
-test('an answer stands right below what it quotes, also at the end of a long chain', () => {
+test('a reply is placed directly below the message that it quotes, also in a long chain', () => {
   const answer = (id: string, parent: string, ms: number) => rowOf(id, 'ben', { ms, tags: [['q', idOf(parent)]] });
   const rows = [
     rowOf('question', 'ann', { ms: NOW_MS + 1_000 }),
@@ -274,7 +274,7 @@ test('an answer stands right below what it quotes, also at the end of a long cha
   expect(textsOf(assembleChatRows(chain, NOW_SECS)).at(-1)).toBe('11999');
 });
 
-test('the channel decides what is held back and what is folded away', () => {
+test('the channel’s rules decide which messages are hidden and which are folded', () => {
   const options: ChatRowOptions = {
     self: personOf('me'),
     staff: (member) => member === personOf('mod'),
@@ -297,7 +297,7 @@ test('the channel decides what is held back and what is folded away', () => {
   expect(folded.quarantined).toEqual(new Set([idOf('paused'), idOf('silenced')]));
 });
 
-test('no calendar event stands below all messages for good, or was written by somebody who may not write here', () => {
+test('calendar events dated years ahead or by members who may not write are ignored', () => {
   const options: ChatRowOptions = {
     self: personOf('me'),
     hold: ({ author }) => author === personOf('eve'),
@@ -314,7 +314,7 @@ test('no calendar event stands below all messages for good, or was written by so
   expect(new Set(shown)).toEqual(new Set([idOf('picnic'), idOf('my own')]));
 });
 
-test('who is timed out reacts, votes and answers invitations for nobody else', () => {
+test('reactions, votes and RSVPs of a timed-out member are shown only to that member', () => {
   const rows = ['ben', 'me'].flatMap((person) => [
     rowOf(`${person} reacts`, person, { on: 'a poll', kind: 7, content: '🖕' }),
     rowOf(`${person} votes`, person, { on: 'a poll', kind: 1018, tags: [['response', 'yes']] }),
@@ -335,7 +335,7 @@ test('who is timed out reacts, votes and answers invitations for nobody else', (
   expect(heardBy('ann', NOW_MS + 60_000)).toEqual([2, 2, 2]);
 });
 
-test('only who may set the timer has a notice of it', () => {
+test('timer notices are shown only if their author may set the timer', () => {
   const rows = ['mod', 'eve'].map((person) =>
     rowOf(`timer ${person}`, person, { kind: 1740, tags: [['timer', '60']] }),
   );

@@ -3,7 +3,7 @@ import { makeInvoice } from '../../../../test/network/invoices.ts';
 import { idOf, NOW_MS, personOf, rowOf } from './chat-row.fixture.ts';
 import { foldZaps } from './fold-zaps.ts';
 
-test('whoever copies the proof of a payment takes no zap from a message, and each payer counts once', () => {
+test('a copied payment proof does not replace the original zap, and each payer counts once', () => {
   const { preimage, text } = makeInvoice(21_000);
   const tags = Object.entries({ bolt11: text, preimage, amount: '21000' });
   const zap = (name: string, payer: string, on: string, ms: number) => rowOf(name, payer, { on, ms, kind: 9735, tags });

@@ -19,7 +19,7 @@ const parent = { id, kind: 9, pubkey: author, tags: [] };
 
 test.each<[string, ChannelSendInput, number, string[][]]>([
   [
-    'a message takes the terms it explains, and no others',
+    'a message has the definitions of the terms in its text, and no others',
     {
       content: 'up the mast',
       extraTags: [
@@ -31,7 +31,7 @@ test.each<[string, ChannelSendInput, number, string[][]]>([
     [['q', id], definition, LIFETIME],
   ],
   [
-    'an answer is a comment, whatever it was meant to be',
+    'a reply is a comment, whatever kind was requested',
     { content: 'yes', kind: 9, replyTo: parent, expiration: null },
     1111,
     [
@@ -44,7 +44,7 @@ test.each<[string, ChannelSendInput, number, string[][]]>([
     ],
   ],
   [
-    'a reaction names whose message it is for',
+    'a reaction names the author of its target',
     { content: '+', kind: 7, target: id, targetPubkey: author, expiration: 5 },
     7,
     [
@@ -55,7 +55,7 @@ test.each<[string, ChannelSendInput, number, string[][]]>([
     ],
   ],
   [
-    'a deletion outlives the messages',
+    'a deletion has no expiration',
     { content: '', kind: 5, target: id, targetKind: 7 },
     5,
     [
@@ -63,8 +63,13 @@ test.each<[string, ChannelSendInput, number, string[][]]>([
       ['k', '7'],
     ],
   ],
-  ['an edit', { content: 'no', kind: 3302, target: id }, 3302, [['e', id], LIFETIME]],
-])('%s', (_, input, kind, tags) => {
+  [
+    'an edit names its target and expires like a message',
+    { content: 'no', kind: 3302, target: id },
+    3302,
+    [['e', id], LIFETIME],
+  ],
+])('buildChannelRumor: %s', (_, input, kind, tags) => {
   const binding = [
     ['channel', 'd'.repeat(64)],
     ['epoch', '3'],

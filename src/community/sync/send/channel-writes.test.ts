@@ -12,16 +12,16 @@ const message: TimelineMessage = {
   tags: [['expiration', '99']],
 };
 
-test.each([' Hello', '   ', ''])('an edit to %j changes nothing', (text) =>
+test.each([' Hello', '   ', ''])('editOf returns undefined for the unchanged or empty text %j', (text) =>
   expect(editOf(message, text)).toBeUndefined(),
 );
 
-test('an edit goes when its message does', () => {
+test('an edit expires together with its message', () => {
   expect(editOf(message, ' Hi ')).toMatchObject({ content: 'Hi', expiration: 99 });
   expect(editOf({ ...message, tags: [] }, 'Hi')).toMatchObject({ expiration: null });
 });
 
-test('an edit brings the emoji that its text names, and keeps those of the message', () => {
+test('an edit has the emoji used in its text, and keeps those of the message', () => {
   const emoji = (shortcode: string, host = 'mine') => ({ shortcode, url: `https://${host}.example/${shortcode}` });
   const tags = [['emoji', 'wave', 'https://sent.example/wave']];
   const emojis = [emoji('wave'), emoji('boat'), emoji('unused')];
@@ -31,13 +31,13 @@ test('an edit brings the emoji that its text names, and keeps those of the messa
   ]);
 });
 
-test('a private zap needs its payment proof', () => {
+test('a private zap requires a payment proof', () => {
   const payment = { amountMsats: 1_000, bolt11: 'lnbc1', comment: '' };
   expect(() => zapOf(message, payment)).toThrow('A private zap needs its payment proof.');
   expect(zapOf(message, { ...payment, preimage: 'ff' }).extraTags).toContainEqual(['preimage', 'ff']);
 });
 
-test('an on-chain zap names the address of what can be replaced', () => {
+test('an on-chain zap names the address of a replaceable event', () => {
   const payment = { txid: 'ab', amountSats: 5_000, comment: 'Nice' };
   expect(onchainZapOf({ ...message, kind: 31_923, tags: [['d', 'party']] }, payment).extraTags).toEqual([
     ['i', 'bitcoin:tx:ab'],
@@ -50,12 +50,12 @@ test('an on-chain zap names the address of what can be replaced', () => {
   expect(onchainZapOf(message, payment).extraTags?.map(([name]) => name)).not.toContain('a');
 });
 
-test('an answer in a thread leaves out what other conversations answer with', () => {
+test('threadReplyTo drops tags that only other kinds of replies use', () => {
   const tags = ['h', 'e', 'q', 'p'].map((name) => [name, 'x']);
   expect(threadReplyTo(message, 'Yes', tags)).toMatchObject({ replyTo: { id: 'm' }, extraTags: [['p', 'x']] });
 });
 
-test('an answer below a message that is gone names its author as other answers do, or is not sent', () => {
+test('a reply to a missing message takes its author from other replies, or else throws', () => {
   const author = 'a'.repeat(64);
   const answer = { ...message, kind: 1111, tags: [['P', author]] };
   expect(threadReplyTo(tombstoneRoot('gone'), 'Yes', [], [answer]).replyTo).toMatchObject({

@@ -34,27 +34,30 @@ const hidden = () => fixture.queryClient.getQueryData(deletedMessagesKey(fixture
 
 test.each<[string, Partial<ChannelSender>, boolean]>([
   // The deletion event may expire after a month, when clients can't receive the message any more.
-  ['that lies here', {}, true],
+  ['on this device', {}, true],
   // Signed before the relays answered, so it can't have an expiration yet.
   ['elsewhere', { localSecret: undefined }, false],
-])('relays forget a message and its edits, for an account with its key %s', async (_, account, mayExpire) => {
-  const { rumorId } = await sendChannelMessage(fixture.sender(account), { content: 'secret' });
-  const edit = { content: 'hidden', kind: 3302, target: rumorId };
-  const { rumorId: editId } = await sendChannelMessage(fixture.sender(account), edit);
-  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([2, 2]);
-  await deleteChannelMessage(fixture.sender(account), rumorId);
-  expect(hidden()).toEqual([rumorId]);
-  // The device no longer checks for them on relays either, which would send them again.
-  expect([rumorId, editId].map(getOutboxEntry)).toEqual([undefined, undefined]);
-  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
-  const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
-  expect(deletion).toMatchObject({ kind: DELETION_KIND });
-  const expiration = Number(tagValue(deletion?.tags ?? [], 'expiration') ?? Infinity);
-  expect(expiration).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
-  expect(expiration < Infinity).toBe(mayExpire);
-});
+])(
+  'a deleted message and its edits are removed from relays, with the account’s key stored %s',
+  async (_, account, mayExpire) => {
+    const { rumorId } = await sendChannelMessage(fixture.sender(account), { content: 'secret' });
+    const edit = { content: 'hidden', kind: 3302, target: rumorId };
+    const { rumorId: editId } = await sendChannelMessage(fixture.sender(account), edit);
+    await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([2, 2]);
+    await deleteChannelMessage(fixture.sender(account), rumorId);
+    expect(hidden()).toEqual([rumorId]);
+    // The device no longer checks for them on relays either, which would send them again.
+    expect([rumorId, editId].map(getOutboxEntry)).toEqual([undefined, undefined]);
+    await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+    const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
+    expect(deletion).toMatchObject({ kind: DELETION_KIND });
+    const expiration = Number(tagValue(deletion?.tags ?? [], 'expiration') ?? Infinity);
+    expect(expiration).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
+    expect(expiration < Infinity).toBe(mayExpire);
+  },
+);
 
-test('relays forget a message that was written under a key from long ago', async () => {
+test('a deleted message under an old key is removed from relays', async () => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   const [row] = fixture.rows();
@@ -68,7 +71,7 @@ test('relays forget a message that was written under a key from long ago', async
 });
 
 test.each([{ down: true }, { silent: true }])(
-  'while a relay may still have the message, members are told at once and for ever: %j',
+  'while a relay may still have the message, a deletion without expiration is sent: %j',
   async (script) => {
     const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
     await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
@@ -82,7 +85,7 @@ test.each([{ down: true }, { silent: true }])(
   },
 );
 
-test('a message that is deleted without a network goes for everybody, though the page was closed meanwhile', async () => {
+test('a message deleted while offline is deleted for all members after a reload', async () => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   for (const relay of relays) relay.script({ down: true });
@@ -124,7 +127,7 @@ test.each<[string, RelayScript, () => Promise<unknown>, number]>([
   stop();
 });
 
-test('what another device of the account has deleted is not looked for, and sent again, by this one', async () => {
+test('a message deleted by another device of the account leaves the outbox, and is not sent again', async () => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
   const [row] = fixture.rows();
   const deletionBy = (author: Pubkey) => {
@@ -137,7 +140,7 @@ test('what another device of the account has deleted is not looked for, and sent
   expect(getOutboxEntry(rumorId)).toBeUndefined();
 });
 
-test('a deletion that no relay takes is given up after a month', async () => {
+test('a deletion that no relay accepts is dropped after a month', async () => {
   for (const relay of relays) relay.script({ down: true });
   const sent = { content: '', kind: DELETION_KIND, target: 'e1'.repeat(32) };
   const [old, recent] = await Promise.all(
@@ -150,7 +153,7 @@ test('a deletion that no relay takes is given up after a month', async () => {
   stop();
 });
 
-test('what could not be deleted is still there for everybody, and what is not ours stays', async () => {
+test('a message stays if its deletion is not signed, and members cannot delete messages of others', async () => {
   const elsewhere = { localSecret: undefined };
   const { rumorId } = await sendChannelMessage(fixture.sender(elsewhere), { content: 'mine' });
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);

@@ -36,7 +36,7 @@ async function readUnder({ community, state }: { readonly community: Community }
 
 const newRoot = { key: randomKey32(), refounder: new SenderFixture([]).owner.pubkey };
 
-test('what was written under a key after its end is sent again, with what belongs to it, and only once', async () => {
+test('messages written under a key after its end are sent again once, with their reactions', async () => {
   const { channel, community, state } = fixture;
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'Too late' });
   await sendChannelMessage(fixture.sender(), { kind: 7, content: '+', target: rumorId });
@@ -53,9 +53,9 @@ test('what was written under a key after its end is sent again, with what belong
 });
 
 test.each([
-  ['has left before the device heard of the new key', true],
-  ['is still to leave', false],
-])('what was written without a network while the key was replaced, and %s, is there once', async (_, hasLeft) => {
+  ['was already sent under the old key', true],
+  ['is still unsent', false],
+])('a message written offline during a change of keys appears once if it %s', async (_, hasLeft) => {
   const { community, state } = fixture;
   relay.script({ down: true });
   const writtenMs = (nowSeconds() - 120) * 1000;
@@ -79,7 +79,7 @@ test.each([
   expect(assembleChatRows(rows, nowSeconds()).messages.map(({ content }) => content)).toEqual(['From the tunnel']);
 });
 
-test('a reaction that is sent anew does not go out under the old key as well', async () => {
+test('a reaction that is sent again under the new key is not also sent under the old one', async () => {
   relay.script({ down: true });
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'From the tunnel' });
   const reaction = await sendChannelMessage(fixture.sender(), { kind: 7, content: '+', target: rumorId });
@@ -90,7 +90,7 @@ test('a reaction that is sent anew does not go out under the old key as well', a
   expect(getOutboxEntry(reaction.rumorId)).toBeUndefined();
 });
 
-test('what was written under a root that lost stands under the other one as the same message, of each account', async () => {
+test('messages under a root that lost are sent again with the same id, for each account', async () => {
   const { community, state } = fixture;
   const neighbour = newMember();
   const user = { method: 'nsec', pubkey: neighbour.pubkey, signer: new SecretKeySigner(neighbour.sk) } as const;

@@ -66,7 +66,7 @@ const owedCount = async () => (await getLocalDb().kv.list({ prefix: owedEventsPr
 const readOn = async ({ events }: TestRelay) =>
   (await openChatBatch(events, fixture.channel, { remember: false })).map(({ content }) => content);
 
-test('stands in the channel before it is signed, and on the relays afterwards', async () => {
+test('a message is shown before it is signed, and sent to the relays afterwards', async () => {
   let sign = () => {};
   fixture.beforeSigning = () => new Promise<void>((resolve) => (sign = resolve));
   const sending = say('hello');
@@ -82,7 +82,7 @@ test('stands in the channel before it is signed, and on the relays afterwards', 
   await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
 });
 
-test('with a key on this device it has left before the page draws it', async () => {
+test('a message signed with a local key is sent before the page renders it', async () => {
   const shownWhenLeaving: number[] = [];
   const event = async () => void shownWhenLeaving.push(fixture.rows().length);
   const delivery = { ...fixture.sender().delivery, pool: { relay: () => ({ event }) } as unknown as RelayPool };
@@ -91,7 +91,7 @@ test('with a key on this device it has left before the page draws it', async () 
   expect(fixture.rows()).toMatchObject([{ content: 'hello' }]);
 });
 
-test('messages written without a pause keep their order for everybody', async () => {
+test('messages sent in quick succession keep their order for all members', async () => {
   const texts = Array.from({ length: 8 }, (_, index) => `message ${index}`);
   const sending = texts.map((content) => sendChannelMessage(fixture.sender(), { content, bypassRateLimit: true }));
   await Promise.all(sending);
@@ -101,21 +101,21 @@ test('messages written without a pause keep their order for everybody', async ()
   expect(new Set(rows.map(({ ms }) => ms)).size).toBe(texts.length);
 });
 
-describe('the last change holds', () => {
+describe('the last edit applies', () => {
   const shown = () => {
     const { calendarEvents, messages } = assembleChatRows(fixture.rows(), nowSeconds());
     return new DisplayEvents().of([...messages, ...calendarEvents]);
   };
   const send = (input: ChannelSendInput | undefined) => sendChannelMessage(fixture.sender(), input!);
 
-  test('of a message, also after one from a device whose clock was ahead', async () => {
+  test('to a message, even after an edit with a future date', async () => {
     await say('first');
     await send({ ...editOf(shown()[0]!, 'better')!, ms: Date.now() + 600_000 });
     await send(editOf(shown()[0]!, 'best'));
     expect(shown()).toMatchObject([{ content: 'best' }]);
   });
 
-  test('of an event, also within one second', async () => {
+  test('to a calendar event, even within one second', async () => {
     const party = { identifier: 'party', kind: 31_923, title: 'Party', start: '1700000000' } as const;
     const current = () => dedupeCalendarEvents(shown())[0];
     await send(calendarEventOf(party));
@@ -124,7 +124,7 @@ describe('the last change holds', () => {
   });
 });
 
-test('a message that no signer signs stays with its text, and can be sent later', async () => {
+test('a message that the signer refuses is kept as failed, and can be sent later', async () => {
   fixture.beforeSigning = () => Promise.reject(new Error('declined'));
   const { rumorId, wrap } = await say('hello');
   expect([wrap, fixture.shownState(rumorId)]).toEqual([undefined, 'failed']);
@@ -137,7 +137,7 @@ test('a message that no signer signs stays with its text, and can be sent later'
   expect(fixture.rows()).toMatchObject([{ rumorId, content: 'hello' }]);
 });
 
-test('an edit that was not signed when the page closed shows at its message, and can be sent later', async () => {
+test('an edit left unsigned by a reload is shown as failed, and can be sent later', async () => {
   const elsewhere = () => fixture.sender({ localSecret: undefined });
   const { rumorId } = await sendChannelMessage(elsewhere(), { content: 'at 5' });
   await expect.poll(() => readOn(relays[0])).toEqual(['at 5']);
@@ -157,14 +157,14 @@ test('an edit that was not signed when the page closed shows at its message, and
   expect(fixture.shownState(rumorId)).toBeUndefined();
 });
 
-describe('relays that do not play along', () => {
+describe('failing relays', () => {
   test.each<[string, RelayScript, number]>([
     ['refuse', { refuseEvents: 'blocked: not you' }, 0],
-    ['are gone', { down: true }, 0],
-    ['say nothing', { silent: true }, 8],
+    ['are down', { down: true }, 0],
+    ['are silent', { silent: true }, 8],
     // The device checks after ten seconds, sends the message again, and checks once more.
-    ['forget what they took', { forget: true }, 21],
-  ])('when they %s, the message fails and can be sent again', async (_, script, waitSecs) => {
+    ['lose accepted events', { forget: true }, 21],
+  ])('if all relays %s, the message fails and can be sent again', async (_, script, waitSecs) => {
     // Connects first, so that the message arrives before the clock is advanced.
     await Promise.all(relays.map(({ url }) => fixture.pool.relay(url).query([{ kinds: [0] }])));
     scriptAll(script);
@@ -200,7 +200,7 @@ describe('relays that do not play along', () => {
     for (const stop of stops) stop();
   });
 
-  test('a reaction shows as done, so it goes out as soon as one is back', async () => {
+  test('a reaction is sent automatically once a relay is back', async () => {
     const { rumorId } = await say('hello');
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
     const stop = fixture.recover();
@@ -216,7 +216,7 @@ describe('relays that do not play along', () => {
   });
 });
 
-test('what no relay took goes out by itself when one has room again', async () => {
+test('a message that all relays refused is sent automatically once they accept events', async () => {
   const stop = fixture.recover();
   scriptAll({ refuseEvents: 'error: busy' });
   const { rumorId } = await say('hello');
@@ -229,7 +229,7 @@ test('what no relay took goes out by itself when one has room again', async () =
   stop();
 });
 
-describe('while the device’s clock is an hour off, and nobody has told the time yet', () => {
+describe('while the device’s clock is an hour off', () => {
   const HOUR_MS = 3_600_000;
   let aheadMs: number;
   let timeSent: Promise<void>;
@@ -257,7 +257,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
   });
   const hoursAhead = ({ ms }: { readonly ms: number }) => Math.round((ms - Date.now()) / HOUR_MS) || 0;
 
-  test('a message stands in the channel at once, and leaves with the right date', async () => {
+  test('a message is shown immediately, and sent with the correct time', async () => {
     const sending = say('hello');
     await expect.poll(() => fixture.rows().map(({ content }) => content)).toEqual(['hello']);
     expect(relays[0].events).toEqual([]);
@@ -276,7 +276,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
   test.each([
     ['ahead', -HOUR_MS],
     ['behind', HOUR_MS],
-  ])('a message is dated anew when somebody sets the clock right that was %s', async (_, byMs) => {
+  ])('a message gets a new date when the clock, which was %s, is corrected', async (_, byMs) => {
     const sending = say('hello');
     await expect.poll(() => fixture.rows()).toHaveLength(1);
     setClockRight(byMs);
@@ -285,7 +285,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     expect(fixture.rows().map(hoursAhead)).toEqual([0]);
   });
 
-  test('messages written without a pause keep their order', async () => {
+  test('messages sent in quick succession keep their order', async () => {
     const texts = Array.from({ length: 4 }, (_, index) => `message ${index}`);
     const sending = texts.map(say);
     await expect.poll(() => fixture.rows()).toHaveLength(texts.length);
@@ -294,7 +294,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     expect(fixture.rows().map(({ content }) => content)).toEqual(texts);
   });
 
-  test('a second edit is not dated ahead where the clock turns out to be behind', async () => {
+  test('a second edit is not dated ahead if the clock turns out to be behind', async () => {
     aheadMs = -HOUR_MS;
     const edited = ['edited', String(Math.floor((Date.now() - aheadMs) / 1000) - 10)];
     const message = { id: 'a'.repeat(64), pubkey: fixture.member.pubkey, kind: 9, content: 'better', created_at: 1 };
@@ -306,8 +306,8 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
 
   test.each([
     ['with the same clock', 0, -1],
-    ['after the clock was set right', HOUR_MS, 0],
-  ])('one whose page is closed meanwhile gets its date at the next visit, %s', async (_, byMs, hours) => {
+    ['after the clock was corrected', HOUR_MS, 0],
+  ])('a message interrupted by a reload gets its date on the next visit, %s', async (_, byMs, hours) => {
     // The closed page must not continue in this process.
     fixture.beforeSigning = () => new Promise(() => {});
     void say('hello');
@@ -336,7 +336,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
 
     test.each([
       [
-        'nobody had dated',
+        'had no date',
         async () => {
           // The closed page must not continue in this process.
           fixture.beforeSigning = () => new Promise(() => {});
@@ -345,14 +345,14 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
         },
       ],
       [
-        'no relay had taken',
+        'no relay had accepted',
         async () => {
           sendTime();
           const { rumorId } = await sayForAWhile();
           await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
         },
       ],
-    ])('one that %s when the page was closed still goes out, and stays as long as any other', async (_, write) => {
+    ])('a message that %s before a reload is still sent, with its full lifetime', async (_, write) => {
       scriptAll({ down: true });
       await write();
       await fixture.reload();
@@ -371,7 +371,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
   });
 });
 
-describe('what may not be sent', () => {
+describe('sending limits', () => {
   const ranked = (everyone: bigint): ControlState => ({
     ...fixture.state,
     roster: { roles: [], grants: [], everyone },
@@ -391,29 +391,32 @@ describe('what may not be sent', () => {
     return { ...fixture.state, writers: new Map([[channel, log]]) };
   };
   test.each<[string, string, () => Promise<Partial<ChannelSender>>, ChannelSendInput?]>([
-    ["without a writer's key", "Only this channel's writers", async () => ({ state: restricted() })],
-    ['without the right to send', "You can't send messages", async () => ({ state: ranked(0n) })],
+    ['without a writer key', "Only this channel's writers", async () => ({ state: restricted() })],
+    ['without the permission to send', "You can't send messages", async () => ({ state: ranked(0n) })],
     ['during a time-out', "You're timed out here until", () => timeOut().then(() => ({}))],
     [
       'in a dissolved community',
       'has been dissolved',
       () => writeDissolvedAt(fixture.community.idHex, 5).then(() => ({})),
     ],
-    ['a text beyond what fits', 'too long to send', async () => ({}), { content: 'ж'.repeat(20_500) }],
-  ])('%s says why and leaves no trace', async (_, reason, prepare, input = { content: 'hello' }) => {
-    const sender = fixture.sender(await prepare());
-    await expect(sendChannelMessage(sender, input)).rejects.toThrow(reason);
-    expect([fixture.rows(), unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex)]).toEqual([[], []]);
-  });
+    ['with a text that is too long', 'too long to send', async () => ({}), { content: 'ж'.repeat(20_500) }],
+  ])(
+    'a message %s is rejected with a reason, and not stored',
+    async (_, reason, prepare, input = { content: 'hello' }) => {
+      const sender = fixture.sender(await prepare());
+      await expect(sendChannelMessage(sender, input)).rejects.toThrow(reason);
+      expect([fixture.rows(), unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex)]).toEqual([[], []]);
+    },
+  );
 
-  test('too many at once are refused, while reactions go on', async () => {
+  test('the sixth message of a burst is refused, but reactions are not', async () => {
     for (const text of ['1', '2', '3', '4', '5']) await say(text);
     await expect(say('6')).rejects.toThrow('Try again in 15 seconds.');
     const reaction = await sendChannelMessage(fixture.sender(), { content: '+', kind: 7, target: 'a'.repeat(64) });
     expect(reaction.wrap).toBeDefined();
   });
 
-  test('the longest text that is accepted still fits into its wrap', async () => {
+  test('the longest accepted text fits into its wrap', async () => {
     const empty = buildChannelRumor(
       { content: '' },
       { channel: fixture.channel, sender: fixture.member.pubkey, ms: 5 },
@@ -428,7 +431,7 @@ describe('what may not be sent', () => {
   });
 });
 
-describe('a message from before the channel got its new key', () => {
+describe('a failed message from before the channel got a new key', () => {
   const rotated = (): ChannelSender => {
     const key = randomKey32();
     const community = { ...fixture.community, root: key, rootEpoch: 1n };
@@ -445,7 +448,7 @@ describe('a message from before the channel got its new key', () => {
     return rumorId;
   };
 
-  test('becomes a new one with all that belongs to it', async () => {
+  test('is sent again as a new message with its attachments', async () => {
     const rumorId = await failOne();
     const sender = rotated();
     await retryChannelMessage(sender, rumorId);
@@ -456,7 +459,7 @@ describe('a message from before the channel got its new key', () => {
     expect(row?.tags).toContainEqual(['imeta', 'url https://media.example/a.png']);
   });
 
-  test('stays, with its reason, when it may not be sent any more', async () => {
+  test('is kept as failed if it may no longer be sent', async () => {
     const rumorId = await failOne();
     await writeDissolvedAt(fixture.community.idHex, 5);
     await expect(retryChannelMessage(rotated(), rumorId)).rejects.toThrow('dissolved');
@@ -466,9 +469,9 @@ describe('a message from before the channel got its new key', () => {
 
 describe('after a reload', () => {
   test.each<[string, RelayScript, number]>([
-    ['on its way', { silent: true }, 0],
-    ['accepted but not found yet', { forget: true }, 200],
-    ['failed for want of a connection', { down: true }, 200],
+    ['being sent', { silent: true }, 0],
+    ['accepted but not verified', { forget: true }, 200],
+    ['unsent for lack of a connection', { down: true }, 200],
   ])('a message that was %s reaches the relays', async (_, script, waitMs) => {
     scriptAll(script);
     const { rumorId } = await say('hello');
@@ -483,7 +486,7 @@ describe('after a reload', () => {
     stop();
   });
 
-  test('a message is looked for on the stream that it was sent to, though all have had new keys for long', async () => {
+  test('a message is verified on the stream it was sent to, although the keys changed long ago', async () => {
     const { rumorId } = await say('hello');
     await vi.advanceTimersByTimeAsync(200);
     await expect.poll(() => relays.map(({ events }) => events.length)).toEqual([1, 1]);
@@ -500,9 +503,9 @@ describe('after a reload', () => {
   test.each<[string, ChannelSendInput]>([
     ['a reaction', { kind: REACTION_KIND, content: '+' }],
     ['a vote', { kind: POLL_RESPONSE_KIND, content: '', extraTags: [['response', 'tea']] }],
-    ['an answer to an event', { kind: CALENDAR_RSVP_KIND, content: '', extraTags: [['status', 'accepted']] }],
-    ['the record of a payment', { kind: ZAP_RECEIPT_KIND, content: 'Thanks' }],
-  ])('%s that its author sees as given reaches the others too', async (_, input) => {
+    ['an RSVP', { kind: CALENDAR_RSVP_KIND, content: '', extraTags: [['status', 'accepted']] }],
+    ['a zap receipt', { kind: ZAP_RECEIPT_KIND, content: 'Thanks' }],
+  ])('%s that no relay has accepted is sent automatically', async (_, input) => {
     scriptAll({ down: true });
     const { rumorId } = await sendChannelMessage(fixture.sender(), { ...input, target: 'a'.repeat(64) });
     await fixture.reload();
@@ -516,7 +519,7 @@ describe('after a reload', () => {
     stop();
   });
 
-  test('one that was still to be signed is there, as failed', async () => {
+  test('a message left unsigned is shown as failed', async () => {
     fixture.beforeSigning = () => new Promise(() => {});
     void say('hello');
     await expect.poll(fixture.rows).toHaveLength(1);
@@ -531,7 +534,7 @@ describe('after a reload', () => {
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
   });
 
-  test('one that another tab has discarded meanwhile does not go out', async () => {
+  test('a message that another tab has discarded is not sent', async () => {
     scriptAll({ down: true });
     const [gone, kept] = [await say('gone'), await say('kept')];
     await expect.poll(() => fixture.shownState(kept.rumorId)).toBe('failed');
@@ -545,7 +548,7 @@ describe('after a reload', () => {
     stop();
   });
 
-  test('one that a key of this device was signing goes out by itself', async () => {
+  test('a message that a local key was signing is sent automatically', async () => {
     fixture.beforeSigning = () => new Promise(() => {});
     void say('hello');
     await expect.poll(fixture.rows).toHaveLength(1);

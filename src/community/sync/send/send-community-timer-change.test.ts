@@ -10,7 +10,7 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { sendCommunityTimerChange } from './send-community-timer-change.ts';
 
-test('a new lifetime is announced in each channel, on this device before any relay has answered', async () => {
+test('sendCommunityTimerChange stores the new lifetime in each channel before sending it', async () => {
   const sk = generateSecretKey();
   const signer = {
     signEvent: async (template: EventTemplate): Promise<NostrEvent> => {

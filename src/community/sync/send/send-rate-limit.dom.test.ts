@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('each burst locks for longer, and an hour of calm forgives', () => {
+test('each burst locks sending for longer, and an hour without bursts resets the limit', () => {
   expect(burst(NOW)).toEqual([0, 0, 0, 0, 0, 15_000]);
   // Another attempt doesn't make the wait longer.
   expect([consumeSendToken(id, NOW + 5_000), sendRateLimitNotice(id, NOW + 14_500)]).toEqual([
@@ -25,7 +25,7 @@ test('each burst locks for longer, and an hour of calm forgives', () => {
   expect(burst(NOW + 3_600_000).at(-1)).toBe(15_000);
 });
 
-test('a lockout outlives the page, and never lasts longer than an hour', () => {
+test('a lockout survives a reload, and never lasts longer than an hour', () => {
   burst(NOW);
   resetSendRateLimits();
   expect(consumeSendToken(id, NOW + 1_000)).toBe(14_000);

@@ -27,7 +27,7 @@ beforeEach(async () => {
   relay = await openScreenRelay();
 });
 
-test('what a member writes is there before any relay has it, and goes again; the owner can pause the community', async () => {
+test('a message is shown before the relay has it and can be deleted; the owner can pause the community', async () => {
   const { channel, community, owner, state } = new SenderFixture([relay.url]);
   signIn(owner);
   await writeFolded(foldStateKey(community.idHex), state);
@@ -68,7 +68,7 @@ test('what a member writes is there before any relay has it, and goes again; the
   close();
 });
 
-test('what was written for one channel goes there, also when another one is open by then', async () => {
+test('a message goes to the channel it was written for, also if another channel is open by then', async () => {
   const { channel, community, owner, state } = new SenderFixture([relay.url]);
   signIn(owner);
   await writeFolded(foldStateKey(community.idHex), state);
@@ -98,7 +98,7 @@ test('what was written for one channel goes there, also when another one is open
   close();
 });
 
-test('what waits for its signature is taken back without another one', async () => {
+test('a message that waits for its signature can be deleted without another signature', async () => {
   const { channel, community, owner, state } = new SenderFixture([relay.url]);
   localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'b', type: 'extension', pubkey: owner.pubkey, data: null }]));
   await loadLogins();

@@ -46,8 +46,8 @@ const contentsOf = (rows: readonly { readonly content: string }[]) => rows.map((
 const about = ({ rumorId }: { rumorId: string }, content: string, kind: number, from = ana, at = NOW) =>
   general.row(content, { kind, from, at, tags: [['e', rumorId]] });
 
-describe('taking in messages', () => {
-  test('an open channel gets them before they are stored, and all hear of them afterwards', async () => {
+describe('ingestChannelMessages', () => {
+  test('passes messages to an open channel before it stores them, and notifies all readers afterwards', async () => {
     const handedOut: string[][] = [];
     const scopes: string[] = [];
     const releases = [
@@ -64,13 +64,13 @@ describe('taking in messages', () => {
     for (const release of releases) release();
   });
 
-  test('a message that was written here keeps its time to the millisecond', async () => {
+  test('keeps the time of an own message to the millisecond', async () => {
     const row = await general.row('mine');
     await take({ ...row, ms: row.createdAt * 1000 + 42, tags: row.tags.filter(([name]) => name !== 'ms') });
     expect(await page()).toMatchObject([{ ms: row.createdAt * 1000 + 42 }]);
   });
 
-  test("of a blocked person's messages only the place stays", async () => {
+  test('stores only empty stubs for messages by a blocked author', async () => {
     const operator = generateSecretKey();
     vi.stubGlobal('ENV', { BLOCKLIST_AUTHORS: getPublicKey(operator) });
     const tags = [
@@ -102,7 +102,7 @@ describe('taking in messages', () => {
 });
 
 describe('reading a channel', () => {
-  test('reactions never crowd out what edits or deletes a message', async () => {
+  test('reactions do not displace the edits of a message', async () => {
     const message = await general.row('draft', { at: NOW - 100 });
     const edit = await about(message, 'final', 3302, general.member, NOW - 90);
     const reactions = await Promise.all(
@@ -119,21 +119,26 @@ describe('reading a channel', () => {
     for (const found of rows) expect(contentsOf(found)).toEqual(expect.arrayContaining(['draft', 'final']));
   });
 
-  test.each([3, 300])('each of many channels has its newest messages, with %s in all', async (count) => {
-    const { communityIdHex, idHex } = general;
-    const empty = Array.from({ length: 40 }, () => newMember().pubkey as string as ChannelId);
-    const rumor = await general.row('hello').then(toUnsignedEvent);
-    const store = communityStore(communityIdHex);
-    const idOf = (index: number) => index.toString(16).padStart(64, '0') as EventId;
-    await Promise.all(
-      Array.from({ length: count }, (_, index) => store.event({ ...rumor, id: idOf(index), created_at: NOW - index })),
-    );
-    const recent = await loadRecentByChannel(communityIdHex, [...empty, idHex], { perChannel: 2 });
-    expect([recent.size, recent.get(empty[0]!)]).toEqual([41, []]);
-    expect(recent.get(idHex)?.map(({ rumorId }) => rumorId)).toEqual([idOf(0), idOf(1)]);
-  });
+  test.each([3, 300])(
+    'loadRecentByChannel returns the newest messages of each channel, with %s stored in all',
+    async (count) => {
+      const { communityIdHex, idHex } = general;
+      const empty = Array.from({ length: 40 }, () => newMember().pubkey as string as ChannelId);
+      const rumor = await general.row('hello').then(toUnsignedEvent);
+      const store = communityStore(communityIdHex);
+      const idOf = (index: number) => index.toString(16).padStart(64, '0') as EventId;
+      await Promise.all(
+        Array.from({ length: count }, (_, index) =>
+          store.event({ ...rumor, id: idOf(index), created_at: NOW - index }),
+        ),
+      );
+      const recent = await loadRecentByChannel(communityIdHex, [...empty, idHex], { perChannel: 2 });
+      expect([recent.size, recent.get(empty[0]!)]).toEqual([41, []]);
+      expect(recent.get(idHex)?.map(({ rumorId }) => rumorId)).toEqual([idOf(0), idOf(1)]);
+    },
+  );
 
-  test('what has expired is no sign that a channel has been read to its end', async () => {
+  test('a channel whose newest messages have expired does not count as read to its end', async () => {
     const disappearing = await general.row('gone soon', { at: NOW - 10, tags: [['expiration', `${NOW + 60}`]] });
     await take(await general.row('old', { at: NOW - 100 }), disappearing);
     const { communityIdHex, idHex } = general;
@@ -143,7 +148,7 @@ describe('reading a channel', () => {
     expect([rumors, readSinceMs]).toEqual([[], (NOW - 10) * 1000]);
   });
 
-  test('whoever goes on editing a deleted message, or deletes it in vain, does not bring it back', async () => {
+  test('a deletion by staff is not displaced by later edits and deletions of the author', async () => {
     const message = await general.row('rude', { from: ben, at: NOW - 100 });
     const deletion = await about(message, 'rude indeed', 5, ana, NOW - 90);
     const noise = Array.from({ length: 6 }, (_, index) =>
@@ -154,7 +159,7 @@ describe('reading a channel', () => {
     expect(contentsOf(rows)).toEqual(expect.arrayContaining(['rude', 'again 0', 'rude indeed']));
   });
 
-  test("one member's junk undoes no deletion and no edit, and empties no poll", async () => {
+  test('a member’s junk displaces no edits, deletions or votes of others', async () => {
     const [insult, price] = [
       await general.row('insult', { from: ben, at: NOW - 100 }),
       await general.row('Pay to the WRONG account', { from: ana, at: NOW - 99 }),
@@ -201,7 +206,7 @@ describe('reading a channel', () => {
     }
   });
 
-  test('pages and spans lose nothing of a second', async () => {
+  test('pages and ranges omit no message of a second', async () => {
     const rows = await Promise.all(
       ['a', 'b', 'c', 'd', 'e'].map((text, index) => general.row(text, { at: index < 4 ? NOW : NOW - 5 })),
     );
@@ -216,7 +221,7 @@ describe('reading a channel', () => {
     expect([second.complete, contentsOf(second.events).sort()]).toEqual([true, ['a', 'b', 'c', 'd']]);
   });
 
-  test('whoever floods a mini-app, or dates its updates years ahead, does not keep the others from being heard', async () => {
+  test('floods and future dates in a mini-app do not displace updates by other members', async () => {
     const say = (content: string, from: typeof ana, at: number) =>
       general.row(content, { kind: 3310, from, at, tags: [['i', 'chess']] });
     const junk = await say('junk', ben, NOW);
@@ -234,7 +239,7 @@ describe('reading a channel', () => {
     expect(contentsOf(await queryChannelAppRumors(communityIdHex, idHex, 1n))).toEqual(['under the next key']);
   });
 
-  test('replies come with their reactions, and with the deletion of one', async () => {
+  test('replies are returned with their reactions, and with the deletion of a reaction', async () => {
     const root = await general.row('root');
     const reply = await general.row('reply', {
       kind: 1111,
@@ -249,7 +254,7 @@ describe('reading a channel', () => {
     expect(contentsOf(rows).sort()).toEqual(['+', 'reply', 'undo']);
   });
 
-  test('while somebody searches, messages are found by what they say now, and those that have just come', async () => {
+  test('search finds messages by their edited text, also new ones', async () => {
     const { communityIdHex, idHex } = general;
     const search = async (query: string, options = {}) =>
       contentsOf(await searchChannelMessages(communityIdHex, [idHex], { query, limit: 9, ...options }));
@@ -294,7 +299,7 @@ describe('reading a channel', () => {
     release();
   });
 
-  test('search and mentions', async () => {
+  test('searchChannelMessages and queryChannelMentions apply their filters', async () => {
     const picture = 'https://media.example/cat.png';
     await take(
       await general.row(`Look at "this" ${picture}`),
@@ -317,7 +322,7 @@ describe('reading a channel', () => {
     expect(await mentions({ everyoneAnyone: true })).toEqual(['hey @everyone', 'look, no picture']);
   });
 
-  test('authors keep the earliest time they were seen, also from history that came late', async () => {
+  test('loadFirstSeenAuthors keeps the earliest time of an author, also from history that arrives late', async () => {
     const seen = () =>
       loadFirstSeenAuthors(general.communityIdHex, general.idHex, { sinceMs: (NOW - 60) * 1000, limit: 9 });
     await take(await general.row('late', { from: ana, at: NOW - 30 }));
@@ -337,7 +342,7 @@ describe('planes', () => {
     tags,
   });
 
-  test('keep what belongs to them, and readers learn of every change', async () => {
+  test('store only their own kinds, and each change raises the store revision', async () => {
     const { communityIdHex } = general;
     const row = await general.row('edition');
     const other = await general.row('other');
@@ -357,7 +362,7 @@ describe('planes', () => {
     expect(storeRevision(communityIdHex)).toBeGreaterThan(before);
   });
 
-  test('are not read again for what has been read, also when another tab writes', async () => {
+  test('are read incrementally, also after another tab has written', async () => {
     const { communityIdHex } = general;
     const edition = async (content: string) => plane(await general.row(content), 3308, 20014);
     await ingestPlaneRumors(communityIdHex, [await edition('first')], 'control');
@@ -378,7 +383,7 @@ describe('planes', () => {
     ]);
   });
 
-  test('are read only once while this tab stores thousands more', async () => {
+  test('are read only once while this tab stores more entries', async () => {
     const { communityIdHex } = general;
     const edition = async (content: string) => plane(await general.row(content), 3308, 20014);
     await ingestPlaneRumors(communityIdHex, [await edition('first')], 'control');
@@ -398,7 +403,7 @@ describe('planes', () => {
     expect(query).toHaveBeenCalledOnce();
   });
 
-  test('rotations are found by scope and epoch', async () => {
+  test('find rotations by scope and epoch', async () => {
     const scope = 'ab'.repeat(32);
     const rows = await Promise.all(['7', '8', 'x'].map((epoch) => general.row(epoch)));
     const rekeys = rows.map((row) =>
@@ -413,7 +418,7 @@ describe('planes', () => {
   });
 });
 
-test('what has expired is removed, whatever else lies in its second', async () => {
+test('sweepExpiredRumors removes all expired events, even if many have the same second', async () => {
   const expired = await general.row('old', { tags: [['expiration', String(NOW - 1)]] });
   const store = communityStore(general.communityIdHex);
   const event = { id: '', pubkey: expired.author, kind: 9, content: '', created_at: NOW, tags: expired.tags };
@@ -424,7 +429,7 @@ test('what has expired is removed, whatever else lies in its second', async () =
   expect(await sweepExpiredRumors(general.communityIdHex)).toBe(0);
 });
 
-test('parked wraps come back signed, until they are taken out', async () => {
+test('parked wraps are returned with their signatures until they are removed', async () => {
   const wrap = { ...general.wrap(await general.seal('later')), sig: 'ab'.repeat(64) };
   const { pk } = general.stream().group;
   expect(await loadParkedWraps([pk])).toEqual([]);
@@ -435,7 +440,7 @@ test('parked wraps come back signed, until they are taken out', async () => {
   expect(await loadParkedWraps([pk])).toEqual([]);
 });
 
-test('one malformed row keeps none of the others from being read', () => {
+test('toPlainRumor reads a row with a malformed ms tag', () => {
   const event = { id: '' as EventId, pubkey: '', kind: 9, content: '', created_at: 7, tags: [['ms', '007']] };
   expect(toPlainRumor(event).ms).toBe(7000);
 });

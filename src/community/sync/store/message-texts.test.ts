@@ -46,8 +46,8 @@ const keptOnDevice = async () => JSON.stringify(await getLocalDb().kv.list({ pre
 test.each([
   ['expired', () => removeStoredRumors(general.communityIdHex, [secret.id])],
   ['removed from this device', () => purgeEventLocally(general.member.pubkey, secret)],
-  ['written by somebody blocked', () => stripAuthorFromStore(general.communityIdHex, secret.pubkey as Pubkey)],
-])('a message that was %s leaves what searches keep, in memory and on the device', async (_, forget) => {
+  ['written by a blocked author', () => stripAuthorFromStore(general.communityIdHex, secret.pubkey as Pubkey)],
+])('a message that was %s is removed from the search index, in memory and on the device', async (_, forget) => {
   await startSearching();
   expect([await search('secret'), await keptOnDevice()]).toEqual([
     ['a secret place'],
@@ -65,7 +65,7 @@ test.each([
   expect([await search('new'), await search('place-77-')]).toEqual([['a new place'], ['place-77-']]);
 });
 
-test('what is removed while it is being read is forgotten too, though as many events are left', async () => {
+test('a message that is removed while the search index is built is not indexed', async () => {
   const store = communityStore(general.communityIdHex);
   const query = store.query.bind(store);
   const reading = vi.spyOn(store, 'query').mockImplementation(async (...request) => {
@@ -80,7 +80,7 @@ test('what is removed while it is being read is forgotten too, though as many ev
   expect(messageTextsOf(general.communityIdHex)?.find(({ text }) => text.includes('secret'), 9)).toEqual([]);
 });
 
-test('an edit changes what a message is found by, but not the question of a poll', async () => {
+test('an edit changes the text by which a message is found, but not the question of a poll', async () => {
   const store = communityStore(general.communityIdHex);
   const texts = [
     ['Pizza', 9],
@@ -96,7 +96,7 @@ test('an edit changes what a message is found by, but not the question of a poll
   expect(await search('sushi')).toEqual(['Pizza']);
 });
 
-test('the next visit finds old messages, and those that have come since from long ago', async () => {
+test('on the next visit, search finds old messages and those that arrived late', async () => {
   await startSearching();
   await runExitResets();
   expect(messageTextsOf(general.communityIdHex)).toBeUndefined();

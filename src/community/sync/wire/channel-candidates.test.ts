@@ -4,8 +4,8 @@ import { channelCandidates } from './channel-candidates.ts';
 import type { WireChannelInput } from './types.ts';
 
 test.each([
-  ['on its way when its key was replaced notifies', 5, 1],
-  ['that comes under a replaced key later does not', 120, 0],
+  ['received right after its key was replaced notifies', 5, 1],
+  ['received long after its key was replaced does not notify', 120, 0],
 ])('a message %s', async (_, secsAfter, count) => {
   const general = new ChannelFixture();
   const endSecs = 1_700_000_000;

@@ -110,13 +110,13 @@ async function storeBans(present: Community): Promise<void> {
 /** Enough time for a busy machine to do what it must not do. */
 const aMoment = () => sleep(300);
 
-test('messages come at once when no new keys were announced', async () => {
+test('messages are shown immediately if no new keys were announced', async () => {
   watch(community);
   await take('hello');
   expect(shown).toEqual(['hello']);
 });
 
-test('after an absence messages wait for the new keys, for the list that tells strangers from members, and for the bans', async () => {
+test('after an absence, messages wait for the new keys, their member list and their bans', async () => {
   await announceKeys();
   watch(community);
   const taken = take('from somebody locked out');
@@ -140,7 +140,7 @@ test('after an absence messages wait for the new keys, for the list that tells s
   expect(shownBefore[0]).toBe(0);
 });
 
-test('entries in the guestbook of a replaced root wait for the present list, which does not wait for itself', async () => {
+test('guestbook entries of a replaced root wait for the new member list, those of the new root do not', async () => {
   await announceKeys();
   watch(community);
   const taken: string[] = [];
@@ -165,9 +165,9 @@ test('entries in the guestbook of a replaced root wait for the present list, whi
 });
 
 test.each([
-  ['an announcement that brings no keys', 1, REKEY_KIND],
-  ['so much junk that it can hide one', 20, 9],
-])('%s holds messages back until somebody has looked', async (_, count, kind) => {
+  ['an announcement without keys', 1, REKEY_KIND],
+  ['enough junk to hide an announcement', 20, 9],
+])('%s holds messages back until the device has checked for new keys', async (_, count, kind) => {
   for (let written = 0; written < count; written++) await announceKeys(kind);
   watch(community);
   const taken = take('hello');
@@ -178,7 +178,7 @@ test.each([
   expect(shown).toEqual(['hello']);
 });
 
-test('nobody waits for keys of private channels that the account is not in', async () => {
+test('messages do not wait for keys of private channels that the account is not in', async () => {
   await announceKeys(REKEY_KIND, 'cd'.repeat(32));
   watch(community);
   await take('hello');
@@ -189,7 +189,7 @@ test.each<[string, (wrap: NostrEvent) => Promise<unknown>, isNew?: boolean]>([
   ['arrives live', (wrap) => routeWireEvents(getEventStore(), [wrap], { live: true })],
   ['a screen has read', () => readControlPlane(pool, community)],
   ['a new device has read', () => readControlPlane(pool, community), true],
-])('a change of the community that %s is shown when the device has looked for new keys', async (_, bring, isNew) => {
+])('a control entry that %s is shown after the check for new keys', async (_, bring, isNew) => {
   const write = async (name: string) => {
     const fields = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() };
     const edition = buildChannelEdition(randomKey32(), { name, private: false }, fields);
@@ -236,7 +236,7 @@ async function takeDuringCheck(junkCount = 0): Promise<{ readonly taken: Promise
   return { taken };
 }
 
-test('messages wait as long as a busy device follows the new keys, however much junk comes in the meantime', async () => {
+test('messages wait until a slow check for new keys ends, however much junk arrives', async () => {
   const { taken } = await takeDuringCheck();
   await vi.advanceTimersByTimeAsync(20_000);
   const begunMs = steadyMs();
@@ -249,8 +249,8 @@ test('messages wait as long as a busy device follows the new keys, however much 
 });
 
 test.each([
-  ['prolongs the check only a little on a new device', false, ['hello']],
-  ['lets nobody who was locked out through to those who come back', true, []],
+  ['delays messages only briefly on a new device', false, ['hello']],
+  ['delays messages for longer on a returning device', true, []],
 ])('a flood of announcements %s', async (_, isReturning, shownSoon) => {
   if (isReturning) await readBefore();
   const { taken } = await takeDuringCheck(1_000);
@@ -263,7 +263,7 @@ test.each([
   expect(shown).toEqual(['hello']);
 });
 
-test('a returning device waits until it has opened what another relay has sent', async () => {
+test('a returning device waits until it has opened the events of another relay', async () => {
   const filter = await readBefore();
   watch(community);
   let finish = () => {};
@@ -279,7 +279,7 @@ test('a returning device waits until it has opened what another relay has sent',
   expect(shown).toEqual(['hello']);
 });
 
-test('a device that was away during two changes of keys finds the second one, too', async () => {
+test('a device that was offline during two changes of keys also finds the second one', async () => {
   await readBefore();
   watch(community);
   const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
@@ -289,7 +289,7 @@ test('a device that was away during two changes of keys finds the second one, to
   await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
 });
 
-test('a relay that is down does not speak for a slow one', async () => {
+test('a relay that is down does not end the wait for a slow one', async () => {
   const dead = await startTestRelay({ down: true });
   onTestFinished(() => dead.close());
   await announceKeys();
@@ -303,7 +303,7 @@ test('a relay that is down does not speak for a slow one', async () => {
   expect(shown).toEqual(['hello']);
 });
 
-test('what members write under the present keys does not wait for the list', async () => {
+test('messages under the current keys do not wait for the member list', async () => {
   const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
   watch(withNewRoot(community, root, nowSeconds()));
   void take('under old keys', 'under new keys');
@@ -328,7 +328,7 @@ test('messages under old keys are kept although the member lists could not be re
   expect(shown).toEqual(['hello']);
 });
 
-test('messages under old keys wait until screens know the new bans', async () => {
+test('messages under old keys wait until screens have the new bans', async () => {
   const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
   const present = withNewRoot(community, root, nowSeconds());
   onTestFinished(viewDeferredFold(foldStateKey(community.idHex)));

@@ -37,7 +37,7 @@ beforeEach(async () => {
   signIn(me);
 });
 
-test('messages arrive from a community whose join waits for the signer, from a channel just made, and from relays just moved to', async () => {
+test('live messages arrive for a pending join, in a new channel and from changed relays', async () => {
   const { community } = freshCommunity('Harbour', other.pubkey, [relay.url]);
   const current = joinMaterialFromCommunity(community, { relays: [relay.url] });
   const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };

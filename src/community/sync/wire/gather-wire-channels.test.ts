@@ -64,7 +64,7 @@ afterEach(async () => {
   await runExitResets();
 });
 
-describe('which communities are followed live', () => {
+describe('gatherWireChannels', () => {
   const marksOf = (reader: Partial<Reader> = {}): RoomMarks => ({
     notifies: () => false,
     unreadIn: unreadFor({
@@ -109,24 +109,29 @@ describe('which communities are followed live', () => {
   };
 
   test.each<[string, RoomMarks | undefined, channels: number, isDeferred: boolean]>([
-    ['one that would not notify and has unread messages is not', quiet, 0, true],
-    ['one that would notify is', { ...quiet, notifies: () => true }, 1, false],
-    ['one that is read is', marksOf({ readUntil: () => NOW }), 1, false],
-    ['one with news in muted channels only is', marksOf({ isMuted: () => true }), 1, false],
-    ['one with answers in a forum only is', marksOf({ isForum: () => true }), 1, false],
-    ['one with news by a blocked author only is', marksOf({ muted: new Set([other.pubkey]) }), 1, false],
+    ['defers a community with unread messages if it would not notify', quiet, 0, true],
+    ['follows a community with unread messages if it would notify', { ...quiet, notifies: () => true }, 1, false],
+    ['follows a community without unread messages', marksOf({ readUntil: () => NOW }), 1, false],
+    ['follows a community with unread messages only in muted channels', marksOf({ isMuted: () => true }), 1, false],
+    ['follows a community with unread replies only in a forum', marksOf({ isForum: () => true }), 1, false],
+    [
+      'follows a community with unread messages only by blocked authors',
+      marksOf({ muted: new Set([other.pubkey]) }),
+      1,
+      false,
+    ],
   ])('%s', async (_, marks, channels, isDeferred) =>
     expect(await gather(await withUnread(), marks)).toEqual({ channels, isDeferred, back: 0 }),
   );
 
-  test('one with nothing new but what came late under an old key is', async () => {
+  test('follows a community whose only unread message arrived late under an old key', async () => {
     const community = await withUnread();
     const [channel] = community.privateChannels;
     const renewed = withNewChannelKey(channel!, { epoch: 2n, key: randomKey32() }, NOW - 60);
     expect(await gather({ ...community, privateChannels: [renewed] }, quiet)).toMatchObject({ channels: 1 });
   });
 
-  test('what banned members write is not news, nor what staff deleted', async () => {
+  test('does not count messages by banned members or deleted by staff as unread', async () => {
     const community = await withUnread();
     const channels = buildCommunityChannelList(community);
     const owner = newMember().pubkey;
@@ -140,7 +145,7 @@ describe('which communities are followed live', () => {
     expect(await hasNews()).toBe(false);
   });
 
-  test('a paused one is not, nor one that has been dissolved', async () => {
+  test('follows no paused or dissolved community', async () => {
     const [paused, dissolved] = [newCommunity(), newCommunity()];
     const signal = { content: { paused: true }, author: other.pubkey, at: NOW };
     const state = controlStateWith({ ownerHex: other.pubkey, signals: new Map([['pause', signal]]) });
@@ -150,7 +155,7 @@ describe('which communities are followed live', () => {
     expect(await gather(dissolved)).toEqual({ channels: 0, isDeferred: false, back: 0 });
   });
 
-  test('opening one brings it back for good, with what is missing', async () => {
+  test('follows a deferred community again once it is opened, and reports that once', async () => {
     const community = await withUnread();
     expect(await gather(community, quiet)).toMatchObject({ channels: 0 });
     markWireFocused(wireKeyForCommunity(community.idHex));
@@ -158,7 +163,7 @@ describe('which communities are followed live', () => {
     expect(await gather(community, quiet)).toEqual({ channels: 1, back: 0, isDeferred: false });
   });
 
-  test('one that an older build took off the wire comes back too', async () => {
+  test('follows a community again that an older build had deferred', async () => {
     const community = newCommunity();
     await wireDeferralsReady();
     deferFromWire(community.idHex);
@@ -180,7 +185,7 @@ async function openRelay() {
   return { pool, relay };
 }
 
-test('signing in brings the newest messages of all channels, from a relay that wants logins', async () => {
+test('warmupCommunityHistory stores the newest messages of all channels, also after a login', async () => {
   const { pool, relay } = await openRelay();
   const communities = [newCommunity(12, relay.url), newCommunity(1, 'ws://localhost:1' as RelayUrl)];
   const channels = buildCommunityChannelList(communities[0]!);
@@ -214,7 +219,7 @@ test('a flood under a former key displaces no newer messages of the channel', as
   expect(await warmupCommunityHistory(pool, [community])).toMatchObject({ messages: 1 });
 });
 
-test('a community that comes back to the live subscription knows what it has missed', async () => {
+test('pullCommunityBackOnWire records the gap that the absence left in a channel', async () => {
   const { pool, relay } = await openRelay();
   const community = newCommunity(1, relay.url);
   const [channel] = buildCommunityChannelList(community);

@@ -7,9 +7,9 @@ import { withNewRoot } from '../rekey/with-new-root.ts';
 import { gatherWirePlanes } from './gather-wire-planes.ts';
 
 test.each([
-  ['another organiser has founded the root, so its rival by the owner is heard of', false],
-  ['the owner has, so nobody listens for rivals', true],
-])('%s', (_, isByOwner) => {
+  ['follows rivals of the current root if another organiser has founded it', false],
+  ['follows no rivals of the current root if the owner has founded it', true],
+])('gatherWirePlanes %s', (_, isByOwner) => {
   const [owner, organiser] = [newMember().pubkey, newMember().pubkey];
   const { community } = freshCommunity('Harbour', owner, ['wss://relay.example']);
   const root = { epoch: 1n as Epoch, key: new Uint8Array(32).fill(1), refounder: isByOwner ? owner : organiser };

@@ -97,7 +97,7 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-test('a message is on the screen of another member at once, from relays that want logins too', async () => {
+test('a live message is shown immediately, also from relays that require a login', async () => {
   for (const relay of relays) relay.script({ login: 'streams' });
   registerStreamAuthKeys([general.stream().group]);
   followStreams({ channels: [channelInput()], planes: [] });
@@ -109,7 +109,7 @@ test('a message is on the screen of another member at once, from relays that wan
   await vi.waitFor(() => expect(texts()).toEqual(['hello']), { interval: 5 });
 });
 
-test('what two relays send after an absence is shown once, and stored', async () => {
+test('messages that two relays send after an absence are shown once and stored', async () => {
   const wraps = await Promise.all(Array.from({ length: 60 }, (_, age) => write(`${age}`, { at: NOW - age })));
   for (const relay of relays) relay.add(...wraps);
   followStreams({ channels: [channelInput()], planes: [] });
@@ -118,7 +118,7 @@ test('what two relays send after an absence is shown once, and stored', async ()
   expect(texts().toSorted()).toEqual(wraps.map((_, age) => `${age}`).toSorted());
 });
 
-test('a message notifies once, also when a reading of the history has brought it first', async () => {
+test('a message notifies once, even if a history read has stored it first', async () => {
   const input = channelInput();
   followStreams({ channels: [input], planes: [] });
   await expect.poll(() => relays.every(({ received }) => received.some(([type]) => type === 'REQ'))).toBe(true);
@@ -129,7 +129,7 @@ test('a message notifies once, also when a reading of the history has brought it
   await expect.poll(() => candidates.map(({ content = '' }) => content).toSorted()).toEqual(['new', 'read before']);
 });
 
-test('a message that waits for the list of members holds up neither the next one nor its notification', async () => {
+test('a message that waits for the member list delays neither the next one nor its notification', async () => {
   let listArrives = () => {};
   const list = new Promise<void>((resolve) => (listArrives = resolve));
   const isOld = (rows: readonly OpenedRumorRow[] = []) => rows.some(({ content }) => content === 'under an old key');
@@ -145,7 +145,7 @@ test('a message that waits for the list of members holds up neither the next one
   await expect.poll(() => candidates.map(({ content }) => content)).toEqual(['next', 'under an old key']);
 });
 
-test('a message does not wait until entries of the community are stored', async () => {
+test('a message does not wait until control entries are stored', async () => {
   const { communityIdHex } = general;
   const { group } = new ChannelFixture().stream();
   const urls = relays.map(({ url }) => url);
@@ -171,7 +171,7 @@ test('a message does not wait until entries of the community are stored', async 
   await expect.poll(async () => (await loadPlaneRumors(communityIdHex, 'control')).length).toBe(1);
 });
 
-test('what finds no room on the device comes again at the next visit, whatever came after it', async () => {
+test('a message that could not be stored is received again on the next visit', async () => {
   const store = communityStore(general.communityIdHex);
   const full = vi.spyOn(store, 'event').mockRejectedValue(new Error('no room'));
   followStreams({ channels: [channelInput()], planes: [] });
@@ -188,7 +188,7 @@ test('what finds no room on the device comes again at the next visit, whatever c
   await expect.poll(async () => (await store.count([{ kinds: [9] }])).count).toBe(2);
 });
 
-test('a message that comes before its key is opened when the key is there', async () => {
+test('a message received before its key is opened once the key is known', async () => {
   const scopes: string[] = [];
   releases.push(subscribeWireScopes((changed) => scopes.push(...changed)));
   const wrap = await write('early');
@@ -198,7 +198,7 @@ test('a message that comes before its key is opened when the key is there', asyn
   await expect.poll(texts).toEqual(['early']);
 });
 
-describe('what may notify', () => {
+describe('notification candidates', () => {
   const other = newMember();
   const toMe = [['p', me.pubkey]];
   const path = (messageId: string) => `/c/${general.communityIdHex}/${general.idHex}/m/${messageId}`;
@@ -213,7 +213,7 @@ describe('what may notify', () => {
     return candidates;
   };
 
-  test('a message', async () => {
+  test('include a message with its text, path and nickname', async () => {
     const [candidate] = await candidatesOf({}, { nicknames: { [other.pubkey]: 'Ana' } });
     const room = `t2:${general.idHex}`;
     expect(candidate).toMatchObject({
@@ -227,9 +227,9 @@ describe('what may notify', () => {
   });
 
   test.each<[string, Parameters<typeof candidatesOf>, Partial<NotifyCandidate>[]]>([
-    ['a mention', [{ tags: toMe }], [{ mention: true }]],
+    ['include a mention', [{ tags: toMe }], [{ mention: true }]],
     [
-      "a mention of one's role",
+      'include a mention of the user’s role',
       [
         { tags: [['role', 'a'.repeat(64)]] },
         { roleMentions: [{ id: 'a'.repeat(64), name: 'crew', anyone: true }] },
@@ -238,32 +238,44 @@ describe('what may notify', () => {
       [{ mention: true }],
     ],
     [
-      'a call to everyone',
+      'include a mention of everyone',
       [{}, { mentionEveryoneAuthors: new Set([other.pubkey]) }, 'Dinner, @everyone!'],
       [{ everyone: true, mention: false }],
     ],
     [
-      'a reaction',
+      'include a reaction to the user’s message',
       [{ kind: 7, tags: [...toMe, ['e', 'b'.repeat(64)]] }, {}, '🔥'],
       [{ reaction: true, reactionEmoji: '🔥' }],
     ],
-    ['no reaction to somebody else', [{ kind: 7 }, {}, '🔥'], []],
+    ['exclude a reaction to another member’s message', [{ kind: 7 }, {}, '🔥'], []],
     [
-      'an answer in a thread',
+      'include a reply to the user in a thread',
       [{ kind: 1111, tags: [...toMe, ['E', 'b'.repeat(64)]] }],
       [{ mention: true, threadReply: true, path: expect.stringContaining(`/t/${'b'.repeat(64)}/`) }],
     ],
-    ['nothing else in threads', [{ kind: 1111, tags: [['E', 'b'.repeat(64)]] }], []],
-    ['no edit', [{ kind: 3302, tags: toMe }], []],
-    ["not one's own message", [{ from: me }], []],
-    ['nobody who is banned', [{}, { banned: new Set([other.pubkey]) }], []],
-    ['nobody who may not write here', [{}, { sendDenied: new Set([other.pubkey]) }], []],
-    ['nobody but the writers of a restricted channel', [{}, { postAuthors: new Set([me.pubkey]) }], []],
-    ['nobody in a time-out', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: NOW - 60, until: NOW + 600 }] }], []],
-    ['who was in one before', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: 0, until: NOW - 60 }] }], [{ kind: 9 }]],
+    ['exclude other replies in threads', [{ kind: 1111, tags: [['E', 'b'.repeat(64)]] }], []],
+    ['exclude an edit', [{ kind: 3302, tags: toMe }], []],
+    ['exclude the user’s own message', [{ from: me }], []],
+    ['exclude a banned author', [{}, { banned: new Set([other.pubkey]) }], []],
+    ['exclude an author who may not write in the channel', [{}, { sendDenied: new Set([other.pubkey]) }], []],
+    [
+      'exclude an author who is not a writer of the restricted channel',
+      [{}, { postAuthors: new Set([me.pubkey]) }],
+      [],
+    ],
+    [
+      'exclude an author in a time-out',
+      [{}, { timeouts: [{ pk: other.pubkey, fromSecs: NOW - 60, until: NOW + 600 }] }],
+      [],
+    ],
+    [
+      'include an author whose time-out has ended',
+      [{}, { timeouts: [{ pk: other.pubkey, fromSecs: 0, until: NOW - 60 }] }],
+      [{ kind: 9 }],
+    ],
   ])('%s', async (_, args, expected) => expect(await candidatesOf(...args)).toMatchObject(expected));
 
-  test('no stranger under a key that was just replaced', async () => {
+  test('exclude a stranger under a key that was just replaced', async () => {
     const owner = newMember();
     const { community: founded } = freshCommunity('Harbour', owner.pubkey, []);
     const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
@@ -277,13 +289,13 @@ describe('what may notify', () => {
     expect(candidates.map(({ content }) => content)).toEqual(['on the way']);
   });
 
-  test('no call to everyone by somebody who may not do that', async () => {
+  test('do not mark a mention of everyone by an author without the permission', async () => {
     const [candidate] = await candidatesOf({}, {}, 'Dinner, @everyone!');
     expect([candidate?.content, candidate?.everyone]).toEqual(['Dinner, @everyone!', undefined]);
   });
 });
 
-test('guestbook entries are stored and announced, whatever false copies and broken ones come first', async () => {
+test('a guestbook entry is stored and announced, although invalid copies arrive first', async () => {
   const scopes: string[] = [];
   releases.push(subscribeWireScopes((changed) => scopes.push(...changed)));
   const { communityIdHex } = general;
@@ -307,7 +319,7 @@ test('guestbook entries are stored and announced, whatever false copies and brok
   expect(await loadPlaneRumors(communityIdHex, 'guestbook')).toMatchObject([{ author: me.pubkey }]);
 });
 
-test('who joins while the device is looking for new keys counts afterwards, also if the page was closed before', async () => {
+test('a join during the check for new keys counts afterwards, also after a restart', async () => {
   const urls = relays.map(({ url }) => url);
   const { community } = freshCommunity('Harbour', me.pubkey, urls as RelayUrl[]);
   const signer = new SecretKeySigner(me.sk);

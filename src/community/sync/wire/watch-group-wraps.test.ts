@@ -25,7 +25,7 @@ const hear = ({ content }: { readonly content: string }) => heard.push(content);
 const say = async (channel: ChannelFixture, content: string) =>
   relay.add(channel.wrap(await channel.seal(content), { kind: EPHEMERAL_STREAM_WRAP_KIND }));
 
-test('a relay that ends the request is asked again a moment later', async () => {
+test('watchGroupWraps sends a new request after the relay has closed the old one', async () => {
   const channel = new ChannelFixture();
   const { nostr } = new Person().context();
   const release = watchGroupWraps(nostr, relay.url, channel.stream().group, hear);
@@ -41,7 +41,7 @@ test('a relay that ends the request is asked again a moment later', async () => 
   release();
 });
 
-test('nothing is lost while somebody begins to watch another stream', async () => {
+test('no signal is lost while another stream is added', async () => {
   const [channel, another] = [new ChannelFixture(), new ChannelFixture()];
   const { nostr } = new Person().context();
   const before = requests().length;
@@ -63,7 +63,7 @@ test('nothing is lost while somebody begins to watch another stream', async () =
   relay.script();
 });
 
-test('signals arrive in their order, however many there are, and junk among them does no harm', async () => {
+test('signals arrive in order, and invalid ones among them are ignored', async () => {
   const channel = new ChannelFixture();
   const { nostr } = new Person().context();
   const before = requests().length;
@@ -80,7 +80,7 @@ test('signals arrive in their order, however many there are, and junk among them
   expect(heard).toEqual(texts);
 });
 
-test('a page that has just opened and requests much else listens within seconds', async () => {
+test('a new page with many other requests starts listening within seconds', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const channel = new ChannelFixture();

@@ -8,9 +8,11 @@ test.each([
   [7 * DAY, '1 week'],
   [14 * DAY, '2 weeks'],
   [30 * DAY, '30 days'],
-])('%d seconds read %j', (seconds, text) => expect(communityDurationLabel(seconds)).toBe(text));
+])('communityDurationLabel shows %d seconds as %j', (seconds, text) =>
+  expect(communityDurationLabel(seconds)).toBe(text),
+);
 
-test('notices name the person and the duration', () => {
+test('communityTimerNoticeText names the member and the duration', () => {
   expect(communityTimerNoticeText(30 * DAY, true, '')).toBe('You set disappearing messages to 30 days.');
   expect(communityTimerNoticeText(0, false, 'Ana')).toBe('Ana turned off disappearing messages.');
 });

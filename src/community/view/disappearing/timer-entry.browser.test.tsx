@@ -4,7 +4,7 @@ import { ADA, MORNING, renderMessages } from '#src/chat/timeline/message/message
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
 import { timerEntryOf } from './timer-entry.tsx';
 
-test('a new lifetime is told in the words of communities, by a row that stays the same', async () => {
+test('timerEntryOf renders the new lifetime, and returns the same draw function for the same notice', async () => {
   const notice = { rumorId: 'n', author: ADA, createdAt: MORNING, tags: [['timer', `${30 * 86_400}`]] };
   const { draw } = timerEntryOf(notice as unknown as ChatRow);
   expect(timerEntryOf(notice as unknown as ChatRow).draw).toBe(draw);

@@ -14,7 +14,7 @@ vi.mock(import('./use-community-feed.ts'), { spy: true });
 
 const CHANNEL = 'c'.repeat(64) as ChannelId;
 
-test('in the feed an answer and a reply in a thread show what they belong to, and lead there', async () => {
+test('a reply in the feed shows the message that it answers, and opens it on a click', async () => {
   const tags = [['channel', CHANNEL]];
   const question = messageBy(MIRA, 'Who has the key?', { tags });
   const answer = messageBy(JONAH, 'I have', { tags: [...tags, ['q', question.id, '', MIRA]] });
@@ -54,7 +54,7 @@ const renderFeed = (messages: readonly TimelineMessage[], config = {}) => {
   );
 };
 
-test('of a long feed only what is near is drawn, and the rest when somebody comes there', async () => {
+test('a long feed renders only messages near the visible area', async () => {
   const { screen } = await renderFeed(Array.from({ length: 300 }, (_, at) => messageBy(MIRA, `Message ${at}.`)));
   await expect.element(screen.getByText('Message 0.')).toBeVisible();
   expect(screen.getByRole('article').elements().length).toBeLessThan(50);
@@ -64,7 +64,7 @@ test('of a long feed only what is near is drawn, and the rest when somebody come
   expect(screen.getByText('Message 150.').query()).toBeNull();
 });
 
-test('the feed shows nothing that the reader has hidden or does not want to read of', async () => {
+test('the feed leaves out hidden messages and messages with muted words', async () => {
   const messages = ['Lunch?', 'Buy coins now', 'Hidden soon'].map((text) => messageBy(MIRA, text));
   const { screen } = await renderFeed(messages, { mutedWords: ['coins'] });
   const shown = () => ['Lunch?', 'Buy coins now', 'Hidden soon'].filter((text) => screen.getByText(text).query());

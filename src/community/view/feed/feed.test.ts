@@ -6,7 +6,7 @@ import { planFeedRows } from './plan-feed-rows.ts';
 
 const said = (id: string, ms: number) => rowOf(id, 'ann', { ms });
 
-test('many channels are one list, down to where one of them may have a gap', () => {
+test('mergeFeed merges all channels into one list, down to the first possible gap', () => {
   const quiet = [said('a', 10), said('b', 50)];
   const busy = [said('c', 30), said('d', 50)];
   const ids = (since?: number) => {
@@ -19,7 +19,7 @@ test('many channels are one list, down to where one of them may have a gap', () 
   expect(ids(30)).toEqual([[...sameMoment, idOf('c')], true]);
 });
 
-test('neighbours from one channel and one day share a heading', () => {
+test('planFeedRows gives adjacent messages of one channel and day a shared heading', () => {
   const noon = new Date(2026, 4, 20, 12).getTime() / 1000;
   const message = (channel: string, hoursBefore: number) =>
     ({ created_at: noon - hoursBefore * 3600, tags: [['channel', channel]] }) as unknown as TimelineMessage;

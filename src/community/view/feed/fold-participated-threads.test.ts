@@ -7,7 +7,7 @@ import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 const reply = (id: string, author: string, root: string, second: number) =>
   rowOf(id, author, { kind: 1111, tags: [['E', idOf(root)]], ms: NOW_MS + second * 1000 });
 
-test('threads are mine when I began or answered them, the liveliest first', () => {
+test('foldParticipatedThreads returns threads that the user started or answered, latest reply first', () => {
   const [here, there] = ['c1', 'c2'].map((name) => idOf(name) as string as ChannelId) as [ChannelId, ChannelId];
   const threads = foldParticipatedThreads(
     new Map([

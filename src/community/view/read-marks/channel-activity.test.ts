@@ -35,37 +35,67 @@ const talk = 'ann s t u v w x y z'
   .map((author, index) => rowOf(`${author} says`, author, { ms: NOW_MS - (index ? 0 : 600_000) }));
 
 test.each<[string, PlainRumor[], Partial<ActivityInput>, latest: number, latestMention: number]>([
-  ['a message', [rowOf('hi', 'ann')], {}, NOW, 0],
-  ['a mention', [rowOf('hi', 'ann', { tags: toMe })], {}, NOW, NOW],
-  ['@everyone by who may', [rowOf('hi @everyone', 'owner')], {}, NOW, NOW],
-  ['@everyone by who may not', [rowOf('hi @everyone', 'ann')], {}, NOW, 0],
+  ['a message is unread', [rowOf('hi', 'ann')], {}, NOW, 0],
+  ['a mention is an unread mention', [rowOf('hi', 'ann', { tags: toMe })], {}, NOW, NOW],
+  ['@everyone is a mention if its author may use it', [rowOf('hi @everyone', 'owner')], {}, NOW, NOW],
+  ['@everyone is not a mention if its author may not use it', [rowOf('hi @everyone', 'ann')], {}, NOW, 0],
   [
-    'a mention in the second of joining',
+    'a mention in the second of joining counts',
     [rowOf('hi', 'ann', { ms: NOW_MS - 1_000, tags: toMe })],
     {},
     NOW - 1,
     NOW - 1,
   ],
-  ['a mention from before', [rowOf('hi', 'ann', { ms: NOW_MS - 1_001, tags: toMe })], {}, NOW - 2, 0],
-  ['an own message', [rowOf('hi', 'me')], {}, 0, 0],
-  ['a muted member', [rowOf('hi', 'muted')], {}, 0, 0],
-  ['a banned member', [rowOf('hi', 'banned')], {}, 0, 0],
-  ['a reaction', [rowOf('hi', 'ann', { kind: 7 })], {}, 0, 0],
-  ['what its author deleted', [rowOf('hi', 'ann'), rowOf('x', 'ann', { kind: 5, on: 'hi' })], {}, 0, 0],
-  ['what somebody else deleted', [rowOf('hi', 'ann'), rowOf('x', 'ben', { kind: 5, on: 'hi' })], {}, NOW, 0],
-  ['what staff deleted', [rowOf('hi', 'ann', { tags: toMe }), rowOf('x', 'owner', { kind: 5, on: 'hi' })], {}, 0, 0],
-  ['a flood', flood, {}, 0, 0],
-  ['a lively talk', talk, {}, NOW, 0],
-  ['a crowd that nobody knew', talk, { joinTimes: new Map([[ann, NOW_MS - 90_000_000]]) }, NOW - 600, 0],
-  ['a post in a forum', [rowOf('hi', 'ann', { tags: title })], { isForum: true }, NOW, 0],
-  ['an answer in a forum', [rowOf('hi', 'ann')], { isForum: true }, 0, 0],
-  ['what others have done', [], { happenings: [{ createdAt: NOW, author: ann }] }, NOW, 0],
-  ['what the reader has done', [], { happenings: [{ createdAt: NOW, author: me }] }, 0, 0],
-])('%s', (_, rumors, more, latest, latestMention) =>
+  [
+    'a mention from before joining is only a message',
+    [rowOf('hi', 'ann', { ms: NOW_MS - 1_001, tags: toMe })],
+    {},
+    NOW - 2,
+    0,
+  ],
+  ['an own message is ignored', [rowOf('hi', 'me')], {}, 0, 0],
+  ['a message by a muted member is ignored', [rowOf('hi', 'muted')], {}, 0, 0],
+  ['a message by a banned member is ignored', [rowOf('hi', 'banned')], {}, 0, 0],
+  ['a reaction is ignored', [rowOf('hi', 'ann', { kind: 7 })], {}, 0, 0],
+  [
+    'a message deleted by its author is ignored',
+    [rowOf('hi', 'ann'), rowOf('x', 'ann', { kind: 5, on: 'hi' })],
+    {},
+    0,
+    0,
+  ],
+  [
+    'a deletion by another member has no effect',
+    [rowOf('hi', 'ann'), rowOf('x', 'ben', { kind: 5, on: 'hi' })],
+    {},
+    NOW,
+    0,
+  ],
+  [
+    'a message deleted by staff is ignored',
+    [rowOf('hi', 'ann', { tags: toMe }), rowOf('x', 'owner', { kind: 5, on: 'hi' })],
+    {},
+    0,
+    0,
+  ],
+  ['a flood is ignored', flood, {}, 0, 0],
+  ['a lively conversation is unread', talk, {}, NOW, 0],
+  [
+    'messages by a crowd of newcomers are ignored',
+    talk,
+    { joinTimes: new Map([[ann, NOW_MS - 90_000_000]]) },
+    NOW - 600,
+    0,
+  ],
+  ['a post in a forum is unread', [rowOf('hi', 'ann', { tags: title })], { isForum: true }, NOW, 0],
+  ['a reply in a forum is ignored', [rowOf('hi', 'ann')], { isForum: true }, 0, 0],
+  ['an action of another member is unread', [], { happenings: [{ createdAt: NOW, author: ann }] }, NOW, 0],
+  ['an action of the viewer is ignored', [], { happenings: [{ createdAt: NOW, author: me }] }, 0, 0],
+])('channelActivity: %s', (_, rumors, more, latest, latestMention) =>
   expect(activityOf(rumors, more)).toMatchObject({ latest, latestMention }),
 );
 
-test('a message dated ahead waits for its time, unless that is hours away', () => {
+test('a message dated ahead is unread from that time on, unless that is hours away', () => {
   const ahead = [rowOf('soon', 'ann', { ms: NOW_MS + 10_000 }), rowOf('late', 'ann', { ms: NOW_MS + 7_200_000 })];
   expect(activityOf(ahead)).toMatchObject({ latest: 0, nextDueMs: NOW_MS + 10_000 });
   expect(activityOf(ahead, { nowMs: NOW_MS + 5_000 })).toMatchObject({ latest: NOW + 10 });

@@ -54,7 +54,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('what comes while all channels are still being read is there when they are', async () => {
+test('a message that arrives while all channels are being read is shown afterwards', async () => {
   show(pier, quay);
   await vi.waitFor(() => expect(loadRecentByChannel).toHaveBeenCalledOnce());
   stored.set(quay, [ahoy]);
@@ -65,7 +65,7 @@ test('what comes while all channels are still being read is there when they are'
   await vi.waitFor(() => expect(shown.at(-1)).toEqual(['ahoy']));
 });
 
-test('a channel keeps its messages while another is added to the list', async () => {
+test('a channel keeps its messages while another one is added to the list', async () => {
   stored.set(quay, [ahoy]);
   show(quay);
   await vi.waitFor(() => expect(shown.at(-1)).toEqual(['ahoy']));
@@ -77,7 +77,7 @@ test('a channel keeps its messages while another is added to the list', async ()
   expect(new Set(shown.map(String))).toEqual(new Set(['ahoy']));
 });
 
-test('while all channels change all the time, a page does more than read them', async () => {
+test('constant changes in all channels do not cause constant reads', async () => {
   stored.set(quay, [ahoy]);
   show(quay);
   await vi.waitFor(() => expect(shown.at(-1)).toEqual(['ahoy']));

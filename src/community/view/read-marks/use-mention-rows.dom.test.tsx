@@ -23,7 +23,7 @@ import { useMentionRows } from './use-mention-rows.ts';
 
 const [me, owner, puppet] = [newMember(), newMember(), newMember()];
 
-test('mentions stay while older ones are searched because many are by people who were locked out', async () => {
+test('mentions stay visible while older ones are searched behind those by excluded users', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   const endSecs = nowSeconds() - 60;
   const { community: founded } = freshCommunity('Harbour', owner.pubkey, []);

@@ -26,7 +26,7 @@ const Channel = () =>
     isSyncing: false,
   });
 
-test('what is new begins with a message that the reader gets to see', () => {
+test('the unread marker is at the first new message that the reader can see', () => {
   const screen = document.createElement('div');
   const mutes = { mutedPubkeys: new Set(['eve']), ready: true, wireReady: true, configReady: true };
   act(() =>

@@ -27,7 +27,7 @@ const state = controlStateWith({
   roster: { roles: [crew], grants: [{ member: me.pubkey, roleIds: [crew.roleId] }] },
 });
 
-test('a mention marks its channel however much was written since', async () => {
+test('a mention marks its channel, however many messages follow it', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   const { community } = freshCommunity('Harbour', owner, []);
   await writeFolded(foldStateKey(community.idHex), state);

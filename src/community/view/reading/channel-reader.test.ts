@@ -99,7 +99,7 @@ const until = async (isDone: () => boolean, load: () => Promise<unknown>) => {
   }
 };
 
-test('pages back to the first message, past a crowded second and past what the device lacks', async () => {
+test('loadOlder reaches the first message, past a crowded second and gaps on the device', async () => {
   relay.add(...messages);
   await sync();
   const reader = await open();
@@ -108,7 +108,7 @@ test('pages back to the first message, past a crowded second and past what the d
   expect(shown(reader)).toEqual(names(0, 300));
 });
 
-test('an old message is shown among its neighbours, and from there the list goes on to the present', async () => {
+test('reveal shows an old message among its neighbours, and loadNewer leads back to the present', async () => {
   relay.add(...messages);
   await sync(20);
   const reader = await open();
@@ -129,7 +129,7 @@ test('an old message is shown among its neighbours, and from there the list goes
   expect(shown(reader)).toEqual(names(0, 300));
 });
 
-test('what came while the channel was closed stands where it belongs', async () => {
+test('messages received while the channel was closed are shown in order', async () => {
   await store(5, 20);
   const reader = await open();
   close();
@@ -156,7 +156,7 @@ test('a message that is being stored while older ones are loaded is shown among 
   expect(shown(reader)).toContain('m150');
 });
 
-test('a message that has arrived stays the same row when the store is read again', async () => {
+test('a received message keeps its row object when the store is read again', async () => {
   await store(0, 10);
   const reader = await open();
   await store(10, 12);
@@ -169,7 +169,7 @@ test('a message that has arrived stays the same row when the store is read again
   expect(arrived.filter((row) => !reader.loaded.rows?.includes(row))).toEqual([]);
 });
 
-test('lets go of what is far above somebody who follows the newest messages, and gives it back', async () => {
+test('rows far above a user who follows the newest messages are released, and can be loaded again', async () => {
   await store(0, 100);
   const reader = await open();
   const oldest = reader.loaded.rows?.[0];
@@ -193,7 +193,7 @@ test('lets go of what is far above somebody who follows the newest messages, and
   expect(shown(reader)).toEqual(names(0, 251));
 });
 
-test('a message that was dated back leaves no hole above it', async () => {
+test('a backdated message leaves no gap above it', async () => {
   relay.add(...messages);
   await store(100, 101);
   await store(290, 300);
@@ -202,7 +202,7 @@ test('a message that was dated back leaves no hole above it', async () => {
   expect(shown(reader)).toEqual(names(0, 300));
 });
 
-test('history below many messages that have expired is found', async () => {
+test('history below many expired messages is found', async () => {
   const { communityIdHex } = fixture;
   await store(0, 1);
   const row = await fixture.row('gone', { at: NOW - 10, tags: [['expiration', String(NOW - 5)]] });
@@ -217,7 +217,7 @@ test('history below many messages that have expired is found', async () => {
   expect(shown(reader)).toEqual(['m0']);
 });
 
-test('history below seconds full of void messages is found', async () => {
+test('history below seconds full of invalid messages is found', async () => {
   const foreign = await new ChannelFixture().seal('void');
   const junk = Array.from({ length: 80 }, (_, index) => fixture.wrap(foreign, { at: NOW - HOUR - (index % 2) }));
   relay.add(...junk, ...messages.slice(0, 20));

@@ -5,7 +5,7 @@ import { letGoBelow } from './let-go-below.ts';
 
 const rowOf = (rumorId: string, createdAt: number, ...tags: string[][]) => ({ rumorId, createdAt, tags }) as ChannelRow;
 
-test('an open thread keeps its answers and what was done to them, however old', () => {
+test('letGoBelow keeps the replies of an open thread with their reactions, however old', () => {
   const rows = [
     rowOf('root', 1),
     rowOf('other', 2),

@@ -62,7 +62,7 @@ const talk = (count: number, endSecs = NOW): Promise<NostrEvent[]> =>
     }),
   );
 
-test('a thread that is older than what a new device has shows its answers', async () => {
+test('a new device loads the replies of a thread that is older than its messages', async () => {
   const at = NOW - 400_000;
   const question = await writeInChannel(channel, 'Who was it?', owner, { at });
   const [root] = await openChatBatch([question], channel);
@@ -78,7 +78,7 @@ test('a thread that is older than what a new device has shows its answers', asyn
   expect(thread().threadLoading?.(root!.rumorId)).toBe(false);
 });
 
-test('whoever waits for older messages gets them, also in the first minute after a reload', async () => {
+test('requested older messages are loaded, also in the first minute after a reload', async () => {
   relay.add(...(await talk(250)));
   (await startDevice('reader')).close();
   vi.doMock('#src/core/sync/return-visit.ts', () => ({ isReturnVisit: () => true, useRested: () => false }));
@@ -95,7 +95,7 @@ test('whoever waits for older messages gets them, also in the first minute after
   release();
 });
 
-test('what an absence has left out of the open channel comes by itself, and the list says where it is missing', async () => {
+test('messages missed in the open channel are loaded automatically, and their gap is marked', async () => {
   relay.add(...(await talk(5)));
   const before = await startDevice('traveller');
   await vi.waitFor(() => expect(before.screen.channel.transport).toMatchObject({ hasMore: false }));

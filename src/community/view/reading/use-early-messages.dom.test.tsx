@@ -22,7 +22,7 @@ import { nextKeyStreams } from '#src/community/sync/wire/gather-wire-planes.ts';
 import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixture.ts';
 import { useEarlyMessages } from './use-early-messages.ts';
 
-test('a new device shows nothing written under replaced keys before it has followed the new ones', async () => {
+test('a new device shows messages under replaced keys only after the check for new keys', async () => {
   const owner = newMember();
   const relay = await openScreenRelay({ login: 'streams' });
   const { community, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);

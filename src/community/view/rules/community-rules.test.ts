@@ -6,11 +6,11 @@ test.each([
   ['<:wave:12345> <a:party_1:123456>', ':wave: :party_1:'],
   ['Since <t:0:R>, <t:-86400> and <t:9999999999999>.', 'Since 1970-01-01, 1969-12-31 and .'],
   ['Ask <@!12345> in \t<#12345> or <id:guide> today', 'Ask in or today'],
-])('what another chat has marked in "%s" is plain text', (text, expected) => {
+])('cleanImportedRulesText removes the markup of other chats from "%s"', (text, expected) => {
   expect(cleanImportedRulesText(text)).toBe(expected);
 });
 
-test('rules are read from the settings of a community, and compared as they are stored', () => {
+test('readCommunityRules drops invalid languages, and sameRulesTexts compares cleaned texts', () => {
   const rules = { en: ' Be kind ', EN: 'no', eng: 'no', 'pt-BR': 'Gentileza', de: ' ' };
   expect(readCommunityRules({ custom: { 'ostrel.rules': rules } })).toEqual({ en: ' Be kind ', 'pt-BR': 'Gentileza' });
   expect(readCommunityRules({ custom: 'x' })).toBeUndefined();

@@ -7,7 +7,7 @@ import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { INES, JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { CommunityMediaPolicyProvider } from './community-media-policy.tsx';
 
-test('nobody is shown to a host that a stranger has named, nor to a common one by somebody new', async () => {
+test('images on unknown hosts or by new members are not loaded without a click', async () => {
   const known = `https://${COMMON_MEDIA_HOSTS[0]}/a.png`;
   const unknown = 'https://spy.example/a.png';
   const pictures = [
@@ -27,7 +27,7 @@ test('nobody is shown to a host that a stranger has named, nor to a common one b
   expect(screen.getByRole('button', { name: 'Load', exact: true }).elements()).toHaveLength(2);
 });
 
-test('a newcomer has no face on a host that nobody knows, where it would tell who looks at it', async () => {
+test('a new member’s avatar on an unknown host is not loaded', async () => {
   const hosts = [`https://${COMMON_MEDIA_HOSTS[0]}/`, 'https://spy.example/'];
   const profiles = new Map([MIRA, JONAH, INES].map((who, at) => [who, { picture: `${hosts[at % 2]}${at}.png` }]));
   const { screen } = await renderMessages(
@@ -44,8 +44,8 @@ test('a newcomer has no face on a host that nobody knows, where it would tell wh
 });
 
 test.each([
-  ['waits, since no proxy stands before it', 'https://spy.example', 0],
-  ['is called where the reader trusts it', 'https://mint.example', 1],
+  ['is not contacted, because it has no proxy', 'https://spy.example', 0],
+  ['is contacted if the viewer trusts its host', 'https://mint.example', 1],
 ])('the mint of a token %s', async (_, mint, calls) => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   const token = { token: [{ mint, proofs: [{ amount: 8, secret: 'a' }] }] };

@@ -36,7 +36,7 @@ function openCalendar() {
   return { calendar, event: calendar.events[0]!, sent };
 }
 
-test('an answer that is refused says why', async () => {
+test('sendRsvp shows the reason if the RSVP is refused', async () => {
   const toasts: Toast[] = [];
   onTestFinished(presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} }));
   const { event } = openCalendar();
@@ -44,13 +44,13 @@ test('an answer that is refused says why', async () => {
   expect(toasts).toMatchObject([{ title: 'RSVP failed', description: "You're timed out here" }]);
 });
 
-test('who has answered an event still comes when it is changed', () => {
+test('RSVPs are kept when the event is edited', () => {
   const { calendar, event } = openCalendar();
   expect(calendar.events.map(({ title }) => title)).toEqual(['Big party']);
   expect(calendar.rsvpsFor(event)).toMatchObject({ accepted: ['cleo', 'bob'], mine: 'accepted' });
 });
 
-test('an event that is deleted leaves none of its editions behind', async () => {
+test('a deleted event is removed with all its editions', async () => {
   const { calendar, event, sent } = openCalendar();
   await calendar.remove(event);
   expect(sent).toEqual([
@@ -59,7 +59,7 @@ test('an event that is deleted leaves none of its editions behind', async () => 
   ]);
 });
 
-test('an event that becomes one of whole days is not there twice', async () => {
+test('an event changed to an all-day event replaces its earlier editions', async () => {
   const { calendar, event, sent } = openCalendar();
   await calendar.save({ ...party, kind: 31922, start: '2026-05-01' }, event);
   expect(sent.map(([kind]) => kind)).toEqual([31922, 5, 5]);

@@ -10,7 +10,7 @@ const message = (id: string, pubkey: string, root?: string) => ({
   tags: root ? [['E', root]] : [],
 });
 
-test('answers in a thread leave the channel, and those of muted people are none', () => {
+test('splitThreads moves replies out of the channel, and drops replies by muted users', () => {
   const [question, answer, jeer] = [message('q', 'ann'), message('a', 'ben', 'q'), message('j', 'eve', 'q')] as const;
   const alone = message('k', 'ann', 'gone');
   expect(splitThreads([question, answer, jeer, alone], new Set(['eve']))).toEqual({
@@ -22,7 +22,7 @@ test('answers in a thread leave the channel, and those of muted people are none'
   });
 });
 
-test('what people write who were locked out is no sign of new keys, under whichever old keys', () => {
+test('rotationDividers ignores folded messages, whatever key they were written under', () => {
   const epochs = { first: 0n, junk: 1n, second: 0n, 'more junk': 0n, third: 2n } as const;
   const messages = Object.keys(epochs).map((id) => ({
     id,

@@ -10,7 +10,7 @@ import { useMessageDetails } from './use-message-details.ts';
 const NOTHING = { pollVotes: new Map(), reactions: new Map(), zaps: new Map() };
 const NOBODY = new Set<string>();
 
-test('whoever can’t react, or take a reaction back, hears why', async () => {
+test('a reaction that cannot be sent or removed shows the reason', async () => {
   openScreens();
   const toasts: Toast[] = [];
   onTestFinished(presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} }));
@@ -29,7 +29,7 @@ test('whoever can’t react, or take a reaction back, hears why', async () => {
   await expect.poll(() => toasts[1]).toMatchObject({ title: "Your reaction couldn't be removed" });
 });
 
-test('whoever is muted brings no words along with money', async () => {
+test('zaps by muted users are left out with their comments', async () => {
   openScreens();
   const zapOf = (pubkey: string) =>
     ({ id: pubkey, pubkey, sats: satsOf(21), comment: 'Read this', rail: 'lightning' }) as const;

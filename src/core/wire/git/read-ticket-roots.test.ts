@@ -30,7 +30,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-test('tickets are read to the last one, and again only where the relay had not answered to the end', async () => {
+test('readTicketRoots completes an interrupted read, and later requests only new tickets', async () => {
   const repositories = [{ address: parseRepositoryAddress(coordinate)!, relays: [relay.url] }];
   const { signal } = new AbortController();
   const read = async () => (await readTicketRoots({ pool, store: await getEventStore(), repositories, signal })).roots;

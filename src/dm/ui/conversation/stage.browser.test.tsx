@@ -15,7 +15,7 @@ const draw = (text: string) => (place: HTMLElement) => {
 test.each([
   ['others', MIRA],
   ['themselves', ADA],
-])('nobody is asked to write to %s who can’t encrypt', async (_, peer) => {
+])('a user who can’t encrypt gets no text box in a conversation with %s', async (_, peer) => {
   const { screen } = await renderMessages(
     <MemoryRouter initialEntries={[`/dm/${peer}`]}>
       <ReadStateProvider>
@@ -28,7 +28,7 @@ test.each([
   expect([main.getByRole('textbox').query(), main.getByText('older encryption').query()]).toEqual([null, null]);
 });
 
-test('a conversation with somebody blocked invites nobody to say hello', async () => {
+test('a conversation with a blocked user shows no invitation to say hello', async () => {
   const { screen } = await renderMessages(
     <MemoryRouter initialEntries={[`/dm/${MIRA}`]}>
       <MuteListContext value={{ mutedPubkeys: new Set([MIRA]), ready: true, wireReady: true, configReady: true }}>
@@ -42,7 +42,7 @@ test('a conversation with somebody blocked invites nobody to say hello', async (
   expect(screen.getByText(/^Say hello/).query()).toBeNull();
 });
 
-test('a private call shows above its conversation and below the list', async () => {
+test('a private call shows its stage above the conversation and its bar below the list', async () => {
   const stage = {
     scope: { kind: 'dm', conversation: MIRA } as const,
     registerCallStageSlot: draw('the stage'),

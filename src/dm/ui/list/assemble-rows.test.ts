@@ -58,17 +58,17 @@ function assemble(sources: Partial<ConversationSources>) {
 
 test.each<[string, Partial<ConversationSources>, [string, string?][], [string, string?][]?]>([
   [
-    'old and new messages with one person are one conversation, whose newest counts as it came',
+    'merges old and new messages with a user and shows the latest arrival',
     { old: [old('old', 8, ANA)], conversations: [now('new', 9, [ANA])] },
     [[ANA, 'new']],
   ],
   [
-    'of equal times the old one stays',
+    'prefers the old message if both have the same time',
     { old: [old('old', 9, ANA)], conversations: [now('new', 9, [ANA])] },
     [[ANA, 'old']],
   ],
   [
-    'strangers wait apart, in groups too, and an answer lets them in',
+    'lists strangers and groups with strangers as requests until the user replies',
     { conversations: [now('b', 3, [BEN]), now('ab', 2, [ANA, BEN]), now('c', 1, [CEM], { mine: true })] },
     [[CEM, 'c']],
     [
@@ -77,12 +77,12 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
     ],
   ],
   [
-    'another device has answered already',
+    'accepts a stranger whom the user has answered on another device',
     { conversations: [now('b', 3, [BEN])], index: [indexed(2, true, BEN)] },
     [[BEN, 'b']],
   ],
   [
-    'conversations of other devices stand at their time, but not those of strangers',
+    'adds accepted conversations of other devices, but none with strangers',
     { conversations: [now('a', 3, [ANA])], index: [indexed(9, true, CEM), indexed(8, false, BEN)] },
     [
       [CEM, 'elsewhere'],
@@ -90,7 +90,7 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
     ],
   ],
   [
-    'whoever is blocked is in neither view',
+    'omits blocked users',
     {
       muted: new Set([BEN, CEM]),
       old: [old('b', 3, BEN)],
@@ -100,7 +100,7 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
     [],
   ],
   [
-    'a group stays where it was when one of its people is blocked',
+    'keeps a group in its list if one member is blocked',
     {
       muted: new Set([BEN]),
       conversations: [now('ab', 3, [ANA, BEN]), now('bc', 2, [BEN, CEM])],
@@ -109,7 +109,7 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
     [[keyOf(BEN, CEM), 'bc']],
   ],
   [
-    'what was opened before there was a message stands at the top, and the open one first',
+    'puts started conversations without messages first, the open one on top',
     {
       conversations: [now('a', 3, [ANA])],
       started: [keyOf(ANA), keyOf(BEN), keyOf(CEM), keyOf(ME)],
@@ -121,4 +121,6 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
       [ANA, 'a'],
     ],
   ],
-])('%s', (_, sources, inbox, requests = []) => expect(assemble(sources)).toEqual({ inbox, requests }));
+])('assembleConversationRows %s', (_, sources, inbox, requests = []) =>
+  expect(assemble(sources)).toEqual({ inbox, requests }),
+);

@@ -5,4 +5,6 @@ test.each([
   ['The ladder, THE roof', ' the ', ['', 'The', ' ladder, ', 'THE', ' roof']],
   ['a.b (axb)', 'a.b', ['', 'a.b', ' (axb)']],
   ['anything', '  ', ['anything']],
-])('in %j every %j stands out', (text, query, pieces) => expect(splitByQuery(text, query)).toEqual(pieces));
+])('splitByQuery splits %j at each match of %j', (text, query, pieces) =>
+  expect(splitByQuery(text, query)).toEqual(pieces),
+);

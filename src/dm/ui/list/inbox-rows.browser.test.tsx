@@ -9,7 +9,7 @@ import { bareRow } from './assemble-rows.ts';
 import { InboxRows } from './inbox-rows.tsx';
 import type { ConversationLists } from './use-conversation-lists.ts';
 
-test('a search that finds nothing says so', async () => {
+test('a search without matches shows "No results found."', async () => {
   const lists = {
     inbox: [bareRow(joinPeerKey([MIRA]))],
     requests: [],

@@ -49,7 +49,7 @@ async function openLists(muted: readonly Person[]): Promise<() => ConversationLi
 const shown = ({ inbox }: ConversationLists) =>
   inbox.flatMap(({ key, plaintext }) => (plaintext === undefined ? [] : [[key, plaintext]]));
 
-test('blocking somebody hides their words, and not what others write in a group with them', async () => {
+test('messages of a blocked user are hidden, but not those of other members of a shared group', async () => {
   const rumors = [
     alice.rumor([me, ines], { content: 'Tea?', createdAt: 1_000 }),
     ines.rumor([me, alice], { content: 'Never', createdAt: 2_000 }),

@@ -10,7 +10,7 @@ import { useDmConversationName } from './use-conversation-name.ts';
 
 const key = (end: number) => `${end}`.padStart(64, '0') as Pubkey;
 
-test('a conversation shows who is who as soon as somebody else is known by the same name, and names no crowd', async () => {
+test('useDmConversationName adds a suffix once another user has the same name, and shortens long lists', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen outside of `act`
   const queryClient = new QueryClient();
   queryClient.setQueryData(authorQueryKey(key(1)), { metadata: { name: 'Alice' } });

@@ -8,7 +8,7 @@ import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture
 import { joinPeerKey } from '../../conversation-key.ts';
 import { useNamesAhead } from './use-names-ahead.ts';
 
-test('everybody in a list of conversations has a name before any of them is drawn', async () => {
+test('useNamesAhead loads the names of all users in a list of conversations', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen outside of `act`
   const people = ['Ana', 'Bo', 'Cleo'].map((name) => ({ name, secretKey: generateSecretKey() }));
   const store = await getEventStore();

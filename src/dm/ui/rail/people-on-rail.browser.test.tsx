@@ -7,7 +7,7 @@ import { joinPeerKey } from '../../conversation-key.ts';
 import { setUnreadDms } from '../../read-marks/unread-dms.ts';
 import { PeopleOnRail } from './people-on-rail.tsx';
 
-test('who has written stands on the rail unless the person wants only those kept there', async () => {
+test('the rail shows users with unread messages unless showRecentRailDms is off', async () => {
   setUnreadDms([joinPeerKey([MIRA])]);
   const { screen, settings } = await renderMessages(
     <MemoryRouter>

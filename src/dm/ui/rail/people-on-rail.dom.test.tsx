@@ -16,7 +16,7 @@ import { PeopleOnRail } from './people-on-rail.tsx';
 const [MEMBER, KEPT] = ['a', 'b'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
 const pictureOf = (pubkey: Pubkey) => `https://pictures.example/${pubkey}.png`;
 
-test('the rail asks for no picture of somebody who is known only as a member', async () => {
+test('the rail loads no avatar of a user who is only known as a community member', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen outside of `act`
   const queryClient = new QueryClient();
   for (const pubkey of [MEMBER, KEPT]) {

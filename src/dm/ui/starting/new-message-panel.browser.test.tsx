@@ -6,7 +6,7 @@ import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { NewMessagePanel } from './new-message-panel.tsx';
 
-test('a group never begins without somebody whose name stands there still', async () => {
+test('a group can’t be started while the search field still holds a name', async () => {
   const started: (readonly string[])[] = [];
   const { screen } = await renderMessages(
     <MemoryRouter>

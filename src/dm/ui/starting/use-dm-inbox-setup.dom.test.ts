@@ -7,7 +7,7 @@ import { useDmInboxSetup } from './use-dm-inbox-setup.ts';
 
 const SOON = { interval: 20, timeout: 5_000 };
 
-test('an account that nobody else can reach says where it receives, and is not asked again', async () => {
+test('an account without an inbox relay list can publish one, and is not asked again', async () => {
   const relay = await openScreenRelay();
   const device = openDevice({ person: new Person(), relays: [relay.url] }, useDmInboxSetup);
   await vi.waitFor(() => expect(device.screen.isMissing).toBe(true), SOON);

@@ -19,26 +19,41 @@ const eventOf = (kind: number, content: unknown, fields: Partial<TimelineMessage
 });
 
 test.each([
-  ['a day', { type: 'ttl_changed', actor: ANA, ttl_seconds: 86_400 }, SERVER, `${ANA} set messages to expire after 1d`],
   [
-    '90 minutes',
+    'an expiry after a day',
+    { type: 'ttl_changed', actor: ANA, ttl_seconds: 86_400 },
+    SERVER,
+    `${ANA} set messages to expire after 1d`,
+  ],
+  [
+    'an expiry after 90 minutes',
     { type: 'ttl_changed', actor: ANA, ttl_seconds: 5_400 },
     SERVER,
     `${ANA} set messages to expire after 90m`,
   ],
-  ['no expiry', { type: 'ttl_changed', actor: ANA, ttl_seconds: 0 }, SERVER, `${ANA} disabled message expiry`],
-  ['whom it is about', { type: 'member_left', actor: ANA, target: BEN }, SERVER, `${BEN} left the channel`],
+  ['a disabled expiry', { type: 'ttl_changed', actor: ANA, ttl_seconds: 0 }, SERVER, `${ANA} disabled message expiry`],
+  [
+    'the target of an event instead of its actor',
+    { type: 'member_left', actor: ANA, target: BEN },
+    SERVER,
+    `${BEN} left the channel`,
+  ],
   ['an unknown type', { type: 'channel_repainted_red' }, SERVER, 'channel repainted red'],
-  ['no JSON', 'hello', SERVER, 'System event'],
-  ['a member on somebody else', { type: 'message_deleted', actor: BEN }, ANA, 'System event'],
-  ['a member on the channel', { type: 'channel_auto_archived' }, ANA, 'System event'],
-  ['a member on themselves', { type: 'member_joined', actor: ANA }, ANA, `${ANA} joined the channel`],
-])('a system event tells of %s', (_, content, pubkey, expected) => {
+  ['content that is not JSON', 'hello', SERVER, 'System event'],
+  ['an event signed by a member about another member', { type: 'message_deleted', actor: BEN }, ANA, 'System event'],
+  ['an event signed by a member about the channel', { type: 'channel_auto_archived' }, ANA, 'System event'],
+  [
+    'an event signed by a member about themselves',
+    { type: 'member_joined', actor: ANA },
+    ANA,
+    `${ANA} joined the channel`,
+  ],
+])('describeSystemEvent describes %s', (_, content, pubkey, expected) => {
   const { person = '', text, values } = describeSystemEvent(eventOf(40099, content, { pubkey }), SERVER);
   expect(typeof text === 'string' ? text : translate(text, { ...values, name: person })).toBe(expected);
 });
 
-test('a huddle has those who have joined and not left, until it is over', () => {
+test('foldHuddles lists the users who joined and have not left, and marks ended huddles', () => {
   const happened = (kind: number, room: string, person?: string) =>
     eventOf(kind, { ephemeral_channel_id: room }, { tags: person ? [['p', person]] : [] });
   const events = [
@@ -55,13 +70,13 @@ test('a huddle has those who have joined and not left, until it is over', () => 
 });
 
 test.each([
-  ['its source', 'steps:\n  name: inner\nname: "Nightly build" \n', 'Nightly build'],
+  ['the name in its source', 'steps:\n  name: inner\nname: "Nightly build" \n', 'Nightly build'],
   ['its identifier', 'steps: []', 'nightly'],
-])('a workflow is named by %s', (_, source, name) =>
+])('workflowNameOf returns %s', (_, source, name) =>
   expect(workflowNameOf(eventOf(30620, source, { tags: [['d', 'nightly']] }))).toBe(name),
 );
 
-test('a diff has a line for each of its own, and the marks of files are no changes', () => {
+test('diffLinesOf returns the lines of a diff, and file headers do not count as changes', () => {
   const lines = diffLinesOf('diff a b\n--- a\n+++ b\n@@ -1 +1 @@\n-old\n+new\n same\n');
   expect(lines.map(diffToneOf)).toEqual(['hunk', undefined, undefined, 'hunk', 'removed', 'added', undefined]);
 });
@@ -69,4 +84,6 @@ test('a diff has a line for each of its own, and the marks of files are no chang
 test.each([
   [160, 160],
   [200, 160],
-])('of %i characters %i are shown', (given, shown) => expect(shorten('x'.repeat(given), 160)).toHaveLength(shown));
+])('shorten cuts a text of %i characters to %i', (given, shown) =>
+  expect(shorten('x'.repeat(given), 160)).toHaveLength(shown),
+);

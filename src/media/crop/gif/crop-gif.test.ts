@@ -58,7 +58,7 @@ function play(bytes: Uint8Array<ArrayBuffer> | undefined) {
 
 const all = { x: 0, y: 0, width: 99, height: 99 };
 
-test('an animation keeps its frames, their times, its loops and its clear parts', () => {
+test('cropGif keeps the frames, delays, loop count and transparency of an animation', () => {
   const source = writeGif(
     [
       { rows: ['rb', '.g'], delay: 20 },
@@ -80,18 +80,18 @@ test('an animation keeps its frames, their times, its loops and its clear parts'
 const LETTER_F = ['rrr', 'r..', 'rb.', 'r..'];
 test.each([
   ['cut', { x: 1, y: -5, width: 9, height: 2 }, 0, 0, false, 'rr ..'],
-  ['turned to the right', all, 0, 90, false, 'rrrr .b.r ...r'],
-  ['turned around', all, 0, 180, false, '..r .br ..r rrr'],
-  ['turned to the left', all, 0, 270, false, 'r... r.b. rrrr'],
-  ['mirrored, then turned', all, 0, 90, true, '...r .b.r rrrr'],
-  ['made smaller', { x: 0, y: 0, width: 2, height: 2 }, 1, 0, false, 'r'],
-  ['never made larger', all, 900, 0, false, 'rrr r.. rb. r..'],
-] as const)('a frame is %s', (_, area, maxEdge, rotation, mirror, expected) => {
+  ['rotated by 90°', all, 0, 90, false, 'rrrr .b.r ...r'],
+  ['rotated by 180°', all, 0, 180, false, '..r .br ..r rrr'],
+  ['rotated by 270°', all, 0, 270, false, 'r... r.b. rrrr'],
+  ['mirrored, then rotated', all, 0, 90, true, '...r .b.r rrrr'],
+  ['scaled down', { x: 0, y: 0, width: 2, height: 2 }, 1, 0, false, 'r'],
+  ['never scaled up', all, 900, 0, false, 'rrr r.. rb. r..'],
+] as const)('a cropped frame is %s', (_, area, maxEdge, rotation, mirror, expected) => {
   const source = writeGif([{ rows: LETTER_F }]);
   expect(play(cropGif(source, area, maxEdge, rotation, mirror))?.frames).toEqual([expected]);
 });
 
-test('more colours than a palette holds become the nearest ones', () => {
+test('colours that exceed the palette are replaced by the nearest ones', () => {
   const encoder = GIFEncoder();
   for (const blue of [0, 255]) {
     const palette = Array.from({ length: 256 }, (_, at) => [at, at, blue]);
@@ -107,7 +107,7 @@ test('more colours than a palette holds become the nearest ones', () => {
   expect([isNear(middles[0], [128, 128, 0]), isNear(middles[1], [128, 128, 255])]).toEqual([true, true]);
 });
 
-test('what would not fit into memory is refused before it is drawn', () => {
+test('cropGif returns undefined for a frame that is too large for the memory or a damaged file', () => {
   const source = writeGif([{ rows: ['r'] }]);
   const view = new DataView(source.buffer);
   const frameAt = source.lastIndexOf(0x2c);

@@ -29,7 +29,7 @@ const secondScan = join(jpegSegment(0xc4, 'TABLE'), jpegSegment(0xda, 'HEAD'), '
 const exif = (orientation: number, place: string) => jpegSegment(0xe1, 'Exif\0\0', exifData(orientation, place));
 const adobe = jpegSegment(0xee, 'Adobe', zeros(7));
 
-test('a JPEG keeps its picture, its colours and the way it is turned', () => {
+test('a JPEG without its metadata keeps its pixels, colour profile and orientation', () => {
   const profile = iccProfile('jpeg');
   const photo = join(
     JPEG_START,
@@ -68,9 +68,9 @@ test('a JPEG keeps its picture, its colours and the way it is turned', () => {
 
 test.each([
   ['upright', [exif(1, 'exif')], []],
-  ['turned by its second segment', [jpegSegment(0xe1, 'http'), exif(3, 'exif')], [orientationApp1(3)]],
-  ['turned in a way that there is not', [exif(9, 'exif')], []],
-])('a JPEG that is %s', (_, notes, kept) =>
+  ['rotated by its second segment', [jpegSegment(0xe1, 'http'), exif(3, 'exif')], [orientationApp1(3)]],
+  ['rotated by an invalid value', [exif(9, 'exif')], []],
+])('stripJpegMetadata for a JPEG that is %s', (_, notes, kept) =>
   expect(stripJpegMetadata(join(JPEG_START, ...notes, tables, scan, JPEG_END))).toEqual(
     join(JPEG_START, ...kept, tables, scan, JPEG_END),
   ),
@@ -81,7 +81,7 @@ const IDAT = pngChunk('IDAT', 'PIXELS');
 const IEND = pngChunk('IEND');
 const PNG = '\x89PNG\r\n\x1a\n';
 
-test('a PNG keeps its picture, its frames, its colours and the way it is turned', () => {
+test('a PNG without its metadata keeps its pixels, frames, colour profile and orientation', () => {
   const frames = [pngChunk('acTL', 'COUNT'), IDAT, pngChunk('fcTL', 'TIME'), pngChunk('fdAT', 'PIXELS')];
   const picture = join(
     PNG,
@@ -105,14 +105,14 @@ test('a PNG keeps its picture, its frames, its colours and the way it is turned'
   expect([hasImageMetadata(picture), hasImageMetadata(stripped)]).toEqual([true, false]);
 });
 
-test('a colour profile made to burst is left out', () => {
+test('stripChunkMetadata removes a colour profile that decompresses to a huge size', () => {
   const bomb = zlibSync(zeros(5 * 2 ** 20), { level: 1 });
   expect(stripChunkMetadata(join(PNG, IHDR, pngChunk('iCCP', 'icc', [0, 0], bomb), IDAT, IEND))).toEqual(
     join(PNG, IHDR, IDAT, IEND),
   );
 });
 
-test('a WebP keeps its frames and its colours', () => {
+test('a WebP without its metadata keeps its frames and colour profile', () => {
   const frame = (...parts: readonly Part[]) => riffChunk('ANMF', zeros(16), ...parts);
   const pixels = riffChunk('VP8L', 'PIXEL');
   const picture = join(
@@ -136,7 +136,7 @@ test('a WebP keeps its frames and its colours', () => {
   expect([hasImageMetadata(picture), hasImageMetadata(stripped)]).toEqual([true, false]);
 });
 
-test('a GIF keeps its pictures, their timing and how often it repeats', () => {
+test('a GIF without its metadata keeps its frames, delays and loop count', () => {
   const extension = (label: number, ...blocks: readonly string[]) =>
     join([0x21, label], ...blocks.flatMap((block) => [[block.length], block]), [0]);
   const header = join('GIF89a', [1, 0, 1, 0, 0x80, 0, 0], 'COLOUR');
@@ -159,14 +159,14 @@ test('a GIF keeps its pictures, their timing and how often it repeats', () => {
 });
 
 test.each([
-  ['a JPEG that ends before its picture', join(JPEG_START, jfif(), tables)],
-  ['a JPEG with a segment beyond its end', join(JPEG_START, [0xff, 0xdb, 0xff, 0xff], 'TABLES')],
-  ['a PNG without an end', join(PNG, IHDR, IDAT)],
-  ['a PNG with a chunk beyond its end', join(PNG, IHDR, big(0xffff_fff0), 'IDAT', zeros(20))],
-  ['a WebP that is longer than its file', webpFile(riffChunk('VP8 ', 'PIXELS')).slice(0, -2)],
-  ['a WebP with a chunk beyond its end', webpFile(join('VP8 ', little(99), 'PIXELS'))],
-  ['a GIF without an end', join('GIF89a', [1, 0, 1, 0, 0, 0, 0, 0x21, 254, 200], 'comment')],
-])('%s is not trusted', (_, file) => {
+  ['a JPEG that ends before its image data', join(JPEG_START, jfif(), tables)],
+  ['a JPEG with a segment beyond the end of the file', join(JPEG_START, [0xff, 0xdb, 0xff, 0xff], 'TABLES')],
+  ['a PNG without an end chunk', join(PNG, IHDR, IDAT)],
+  ['a PNG with a chunk beyond the end of the file', join(PNG, IHDR, big(0xffff_fff0), 'IDAT', zeros(20))],
+  ['a WebP that is shorter than its header says', webpFile(riffChunk('VP8 ', 'PIXELS')).slice(0, -2)],
+  ['a WebP with a chunk beyond the end of the file', webpFile(join('VP8 ', little(99), 'PIXELS'))],
+  ['a GIF that ends inside an extension', join('GIF89a', [1, 0, 1, 0, 0, 0, 0, 0x21, 254, 200], 'comment')],
+])('%s is rejected, and counts as having metadata', (_, file) => {
   expect([stripJpegMetadata(file), stripChunkMetadata(file), hasImageMetadata(file)]).toEqual([
     undefined,
     undefined,
@@ -178,10 +178,10 @@ test.each([
   ['a bitmap', join('BM', zeros(60)), false],
   ['HEIF', join(big(24), 'ftypheic', zeros(12)), true],
   ['TIFF', join('II*\0', zeros(20)), true],
-  ['a JPEG that only says how it is turned', join(JPEG_START, orientationApp1(6), tables, scan, JPEG_END), false],
-])('%s has metadata: %s', (_, file, has) => expect(hasImageMetadata(file)).toBe(has));
+  ['a JPEG with only its orientation', join(JPEG_START, orientationApp1(6), tables, scan, JPEG_END), false],
+])('hasImageMetadata for %s: %s', (_, file, has) => expect(hasImageMetadata(file)).toBe(has));
 
-test('damaged pictures are cleaned or refused', () => {
+test('damaged images are cleaned or rejected', () => {
   const pictures = [
     join(
       JPEG_START,

@@ -79,7 +79,7 @@ function rawFile() {
   );
 }
 
-test('a raw file keeps its pictures and how to develop them', async () => {
+test('a raw file without its metadata keeps its images and colour data', async () => {
   const file = rawFile();
   const stripped = (await strip(file))!;
   expect(stripped.length).toBe(file.length);
@@ -93,13 +93,15 @@ const tiffWith = (...entries: readonly TiffEntry[]) => {
 };
 
 test.each([
-  ['a directory that follows itself', new TiffBuilder().file(8), join(little(0, 2), little(8))],
-  ['a text beyond the end', tiffWith([271, 2, 9_999, '....']), ''],
-  ['a strip beyond the end', tiffWith(...strips(9_999, 6)), ''],
-  ['a strip without a length', tiffWith(tiffLong(273, 8)), ''],
-  ['more sub-directories than a file has', tiffWith([330, 4, 4_000_000_000, little(8)]), ''],
+  ['a TIFF whose directory refers to itself', new TiffBuilder().file(8), join(little(0, 2), little(8))],
+  ['a text beyond the end of the file', tiffWith([271, 2, 9_999, '....']), ''],
+  ['an image strip beyond the end of the file', tiffWith(...strips(9_999, 6)), ''],
+  ['an image strip without a length', tiffWith(tiffLong(273, 8)), ''],
+  ['more sub-directories than fit into the file', tiffWith([330, 4, 4_000_000_000, little(8)]), ''],
   ['another raw format', join('IIRO', zeros(20)), ''],
-])('%s is not sent', async (_, start, rest) => expect(await strip(join(start, rest))).toBeUndefined());
+])('stripUndecodableImage rejects %s', async (_, start, rest) =>
+  expect(await strip(join(start, rest))).toBeUndefined(),
+);
 
 const item = (id: number, type: string, ...rest: readonly Part[]) =>
   fullBox('infe', 2, big(id, 2), [0, 0], type, [0], ...rest);
@@ -150,7 +152,7 @@ function heif({ infeVersion = 2 } = {}) {
   );
 }
 
-test('a HEIF file keeps its pictures', async () => {
+test('a HEIF file without its metadata keeps its images', async () => {
   const file = heif();
   const stripped = (await strip(file))!;
   expect(stripped.length).toBe(file.length);
@@ -165,15 +167,15 @@ test('a HEIF file keeps its pictures', async () => {
 });
 
 test.each([
-  ['with items of no type', heif({ infeVersion: 1 })],
-  ['cut short', heif().slice(0, -3)],
+  ['whose items have no type', heif({ infeVersion: 1 })],
+  ['that is truncated', heif().slice(0, -3)],
   ['without an index', join(box('ftyp', 'heic', zeros(4)), box('mdat', 'PIXELS'))],
-])('a HEIF file %s is not sent', async (_, file) => expect(await strip(file)).toBeUndefined());
+])('stripUndecodableImage rejects a HEIF file %s', async (_, file) => expect(await strip(file)).toBeUndefined());
 
 test.each([
   ['raw', rawFile()],
   ['HEIF', heif()],
-])('a damaged %s file is cleaned or refused', async (_, file) => {
+])('a damaged %s file is cleaned or rejected', async (_, file) => {
   for (const bytes of damaged(file)) expect([undefined, bytes.length]).toContain((await strip(bytes))?.length);
 });
 
@@ -184,4 +186,6 @@ test.each([
   ['\0\0\0\x18ftypcrx ', 'image/x-canon-cr3'],
   ['\0\0\0\x14ftypXXXX\0\0\0\0heix', 'image/heif'],
   ['\0\0\0\x10ftypXXXXheix', undefined], // This is the version, not a brand.
-])('%j begins %s', (start, mime) => expect(sniffCameraImageMime(join(start))).toBe(mime));
+])('sniffCameraImageMime for a file that starts with %j: %s', (start, mime) =>
+  expect(sniffCameraImageMime(join(start))).toBe(mime),
+);

@@ -62,7 +62,7 @@ const soundTrack: TrackFixture = { handler: 'soun', entry: box('mp4a', zeros(28)
 const positions: TrackFixture = { handler: 'meta', entry: box('mebx', secret('keys')), chunks: chunksOf('positions') };
 const subtitles: TrackFixture = { handler: 'text', entry: box('text', zeros(8)), chunks: chunksOf('subtitles') };
 
-test('a film keeps its pictures and its sound where they are', async () => {
+test('an MP4 without its metadata keeps its video and audio samples at the same offsets', async () => {
   const movie = moov(
     [videoTrack, soundTrack, positions, subtitles],
     box('udta', box('\xa9xyz', secret('place'))),
@@ -86,7 +86,7 @@ test('a film keeps its pictures and its sound where they are', async () => {
   expect(await strip(stripped)).toEqual(stripped);
 });
 
-test('a clean film goes out as it is, without what lies behind it', async () => {
+test('a clean MP4 is returned as the same file, and data after its end is removed', async () => {
   const chunks = [{ start: mediaStart, sizes: [5] }];
   const film = (await strip(ftyp, box('mdat', 'FRAME'), moov([{ ...videoTrack, chunks }])))!;
   const file = fileOf(film);
@@ -94,7 +94,7 @@ test('a clean film goes out as it is, without what lies behind it', async () => 
   expect(await strip(film, [0xff, 0xff, 0xff, 0xff], secret('tail'))).toEqual(film);
 });
 
-test('a film that begins with a box of some program is cleaned too', async () => {
+test('an MP4 that starts with a proprietary box is cleaned too', async () => {
   const film = [box('SONY', secret('camera')), ftyp, moov([emptyTrack('vide')], box('udta', secret('place')))];
   expect(secretsIn((await strip(...film))!)).toEqual([]);
 });
@@ -103,11 +103,11 @@ test.each([
   ['mp42', 'video/mp4'],
   ['qt  ', 'video/quicktime'],
   ['M4A ', undefined],
-])('a file of the brand "%s" without a name is %s', (brand, mime) =>
+])('sniffVideoMime for the brand "%s": %s', (brand, mime) =>
   expect(sniffVideoMime(box('ftyp', brand, zeros(4)))).toBe(mime),
 );
 
-test('plain sound of QuickTime is longer than its index says', async () => {
+test('uncompressed QuickTime audio is kept although its index gives a smaller size', async () => {
   const samples = '1122334455';
   const entry = box('sowt', zeros(6), [0, 1], zeros(8), [0, 1, 0, 16], zeros(8));
   const sound = { handler: 'soun', entry, chunks: [{ start: mediaStart, sizes: [1, 1, 1, 1, 1] }] };
@@ -124,20 +124,20 @@ const fragment = join(
 );
 const emptyTrack = (handler: string): TrackFixture => ({ handler, entry: videoEntry('vp09'), chunks: [] });
 
-test('a recording in fragments loses its notes, or is refused when it has a track of positions', async () => {
+test('a fragmented MP4 loses its metadata, and is rejected if it has a track of positions', async () => {
   const stripped = (await strip(ftyp, moov([emptyTrack('vide')], box('udta', secret('place'))), fragment))!;
   expect([secretsIn(stripped), text(stripped).includes('FRAME')]).toEqual([[], true]);
   expect(await strip(ftyp, moov([emptyTrack('vide'), emptyTrack('camm')]), fragment)).toBeUndefined();
 });
 
 test.each([
-  ['cut short', join(ftyp, moov([videoTrack]), mdat).slice(0, -1)],
+  ['that is truncated', join(ftyp, moov([videoTrack]), mdat).slice(0, -1)],
   ['without an index', join(ftyp, mdat)],
-  ['whose index breaks off within', join(ftyp, mdat, box('moov', moov([videoTrack]).slice(8, -3)))],
-  ['whose index names samples that there are not', join(ftyp, mdat, withNumber(moov([videoTrack]), 'stsc', 16, 9))],
-  ['with a packed index', join(ftyp, mdat, box('moov', box('cmov', 'PACKED')))],
-  ['of which only the start is there', ftyp],
-])('a film %s is refused', async (_, file) => expect(await strip(file)).toBeUndefined());
+  ['whose index is truncated', join(ftyp, mdat, box('moov', moov([videoTrack]).slice(8, -3)))],
+  ['whose index refers to missing samples', join(ftyp, mdat, withNumber(moov([videoTrack]), 'stsc', 16, 9))],
+  ['with a compressed index', join(ftyp, mdat, box('moov', box('cmov', 'PACKED')))],
+  ['that ends after its first box', ftyp],
+])('stripVideoMetadata rejects a video %s', async (_, file) => expect(await strip(file)).toBeUndefined());
 
 /** Three packets of a video, as written by camcorders and television stations. */
 const transportStream = (before: readonly number[]) =>
@@ -148,12 +148,12 @@ test.each([
   ['video/mp2t', transportStream([])],
   ['video/mp2t', transportStream([0, 0, 0, 1])],
   ['video/mpeg', join([0, 0, 1, 0xba], secret('place'))],
-])('a film of the kind %s is known without its name, and stays here with all it tells', async (mime, film) => {
+])('a video of type %s is recognised by its content, and rejected because it cannot be cleaned', async (mime, film) => {
   expect(sniffVideoMime(film.subarray(0, FILM_SNIFF_BYTES))).toBe(mime);
   expect(await strip(film)).toBeUndefined();
 });
 
-test('a program in TypeScript, which systems take for a film, goes out as it is', async () => {
+test('a TypeScript file whose MIME type is that of a video is returned unchanged', async () => {
   const file = new File(['export const GREETING = "Grüße";\n'], 'greeting.ts', { type: 'video/mp2t' });
   expect(await stripVideoMetadata(file)).toBe(file);
 });
@@ -188,8 +188,8 @@ const OPEN = [0x01, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff];
 
 test.each([
   ['of known length', [EBML, element(0x18538067, info, tracks, element(0x1f43b675, ...cluster), ...tags)]],
-  ['recorded live', [EBML, big(0x18538067), OPEN, info, tracks, big(0x1f43b675), OPEN, ...cluster, ...tags]],
-])('a WebM %s keeps its pictures where they are', async (_, film) => {
+  ['of unknown length', [EBML, big(0x18538067), OPEN, info, tracks, big(0x1f43b675), OPEN, ...cluster, ...tags]],
+])('a WebM %s keeps its video frames at the same offsets without its metadata', async (_, film) => {
   const stripped = (await strip(...film, [0xff, 0xd8], secret('tail')))!;
   expect(secretsIn(stripped)).toEqual([]);
   expect(stripped.length).toBe(join(...film).length);
@@ -202,6 +202,6 @@ test.each([
 test.each([
   ['MP4', join(ftyp, mdat, moov([videoTrack, positions]), box('free', secret('free')))],
   ['WebM', join(EBML, element(0x18538067, info, tracks, element(0x1f43b675, ...cluster), ...tags))],
-])('a damaged %s is cleaned or refused', async (_, file) => {
+])('a damaged %s is cleaned or rejected', async (_, file) => {
   for (const bytes of damaged(file)) expect((await strip(bytes))?.length ?? 0).toBeLessThanOrEqual(bytes.length);
 });

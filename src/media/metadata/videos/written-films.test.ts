@@ -61,11 +61,11 @@ const PLAIN_SOUND = (SAMPLE_RATE / 30) * 2;
 
 test.each<[string, OutputFormat, AudioCodec, number]>([
   ['MP4', new Mp4OutputFormat(), 'opus', 90],
-  ['MP4 in fragments', new Mp4OutputFormat({ fastStart: 'fragmented' }), 'opus', 90],
-  ['MOV with plain sound', new MovOutputFormat(), 'pcm-s24', PLAIN_SOUND * 3],
+  ['fragmented MP4', new Mp4OutputFormat({ fastStart: 'fragmented' }), 'opus', 90],
+  ['MOV with uncompressed audio', new MovOutputFormat(), 'pcm-s24', PLAIN_SOUND * 3],
   ['WebM', new WebMOutputFormat(), 'opus', 90],
-  ['Matroska written live', new MkvOutputFormat({ appendOnly: true }), 'pcm-s16', PLAIN_SOUND * 2],
-])('%s', async (_, format, codec, bytesPerFrame) => {
+  ['append-only Matroska', new MkvOutputFormat({ appendOnly: true }), 'pcm-s16', PLAIN_SOUND * 2],
+])('a cleaned video in the format %s contains the same samples', async (_, format, codec, bytesPerFrame) => {
   const film = await writeFilm(format, codec, bytesPerFrame);
   const stripped = (await stripVideoMetadata(film))!;
   expect(secretsIn(new Uint8Array(await stripped.arrayBuffer()))).toEqual([]);

@@ -86,7 +86,7 @@ function begin(changes: Partial<PushPath> = {}) {
 
 const settled = () => expect.poll(() => session.getState());
 
-test('registers by itself once the settings are known, and again only when something has changed', async () => {
+test('push is registered once the settings are known, and again only after a change', async () => {
   session.follow(inputs({ notificationSettingsReady: false }));
   await settled().toMatchObject({ ready: true, enabled: false });
   expect(calls).toEqual([]);
@@ -101,7 +101,7 @@ test('registers by itself once the settings are known, and again only when somet
   await expect.poll(() => calls.filter((call) => call.startsWith('set'))).toEqual(['set 1', 'set 0']);
 });
 
-test('whoever switches push off hears nothing of an open page either, until they want to', async () => {
+test('disabling push also disables the notifications of open pages until the user enables them', async () => {
   vi.stubGlobal('Notification', { permission: 'granted' });
   session.follow(inputs());
   await settled().toMatchObject({ enabled: true });
@@ -113,7 +113,7 @@ test('whoever switches push off hears nothing of an open page either, until they
   vi.unstubAllGlobals();
 });
 
-test('a service that does not answer is asked four times, then the person is', async () => {
+test('an unavailable push service is called four times, then an error is shown and the user can retry', async () => {
   isServiceAway = true;
   await settled().toMatchObject({ ready: true });
   vi.useFakeTimers();
@@ -132,7 +132,7 @@ test('a service that does not answer is asked four times, then the person is', a
   await settled().toMatchObject({ enabled: true, error: undefined });
 });
 
-test('a device that does not tell how it stands is asked again when the person comes back', async () => {
+test('a failed permission check is repeated when the user returns to the page', async () => {
   stop();
   let isBroken = true;
   let comeBack = () => {};
@@ -152,7 +152,7 @@ test('a device that does not tell how it stands is asked again when the person c
   await settled().toMatchObject({ ready: true, error: undefined });
 });
 
-test('a browser that lets no service worker begin leaves nobody waiting', async () => {
+test('preparing web push rejects after a minute if no service worker becomes ready', async () => {
   vi.stubGlobal('navigator', { serviceWorker: { ready: new Promise(() => {}) } });
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const reason = webPushPath(ME, {} as RelayPool)
@@ -164,7 +164,7 @@ test('a browser that lets no service worker begin leaves nobody waiting', async 
   vi.unstubAllGlobals();
 });
 
-test('a permission that is refused is no error', async () => {
+test('a denied permission is not an error', async () => {
   stop();
   permission = 'default';
   begin();
@@ -176,7 +176,7 @@ test('a permission that is refused is no error', async () => {
   expect(session.getState()).toMatchObject({ permission: 'denied', error: undefined, busy: false });
 });
 
-test('what changes while the person allows it is registered as well', async () => {
+test('a config change while the user is enabling push is registered as well', async () => {
   stop();
   permission = 'default';
   begin({ subscribe: async () => ({}) as PushSubscription });
@@ -190,7 +190,7 @@ test('what changes while the person allows it is registered as well', async () =
   await expect.poll(() => calls.filter((call) => call.startsWith('set'))).toEqual(['set 1', 'set 0']);
 });
 
-test('keys that lie outside the browser go with the permission, and come back with it', async () => {
+test('a config stored outside the browser is cleared without permission, and rewritten with it', async () => {
   stop();
   permission = 'denied';
   let comeBack = () => {};
@@ -212,7 +212,7 @@ test('keys that lie outside the browser go with the permission, and come back wi
   await expect.poll(() => calls.at(-1)).toBe('forget');
 });
 
-test('an account that is left is silent before anybody else is told, and stays so', async () => {
+test('leaving an account silences push before its registration is cleared, and nothing restores it', async () => {
   session.follow(inputs());
   await settled().toMatchObject({ enabled: true });
   calls = [];
@@ -222,7 +222,7 @@ test('an account that is left is silent before anybody else is told, and stays s
   expect(calls).toEqual(['silence', 'forget', 'clear']);
 });
 
-test('switched off, it stays off after a reload', async () => {
+test('push that the user disabled stays disabled after a reload', async () => {
   session.follow(inputs());
   await settled().toMatchObject({ enabled: true });
   await session.disable();

@@ -26,7 +26,7 @@ const filtersOf = (input: Partial<PushWatchInput>) =>
 test.each<[what: string, input: Partial<PushWatchInput>, watches: Record<string, object>]>([
   ['nothing', {}, {}],
   [
-    'groups at both levels, the louder one counting',
+    'groups, each at the higher of its levels',
     {
       prefs: { ...ON, replies: false },
       nip29Groups: [
@@ -42,7 +42,7 @@ test.each<[what: string, input: Partial<PushWatchInput>, watches: Record<string,
     },
   ],
   [
-    'private messages but for one conversation',
+    'direct messages except those of one muted conversation',
     { dmRelays: [B, A, B], dmFollows: [BEN, ANA], dmLevels: { [ANA]: 'nothing' } },
     {
       'sarvik-dm17': { kinds: [1059], '#p': [ME] },
@@ -50,7 +50,7 @@ test.each<[what: string, input: Partial<PushWatchInput>, watches: Record<string,
     },
   ],
   [
-    'one conversation alone',
+    'only conversations with a level of their own',
     {
       prefs: { ...ON, directMessages: false },
       dmRelays: [A],
@@ -63,7 +63,7 @@ test.each<[what: string, input: Partial<PushWatchInput>, watches: Record<string,
     },
   ],
   [
-    'channels of two communities on the same relays, without a muted one',
+    'channels of two communities on the same relays, except a muted one',
     {
       tavrine: [
         { relays: [A, B], streams: [{ pk: BEN }], muted: false },
@@ -73,9 +73,9 @@ test.each<[what: string, input: Partial<PushWatchInput>, watches: Record<string,
     },
     { 'sarvik-t2': { kinds: [1059], authors: [ANA, BEN] } },
   ],
-])('watches %s', (_, input, watches) => expect(filtersOf(input)).toEqual(watches));
+])('buildPushWatches watches %s', (_, input, watches) => expect(filtersOf(input)).toEqual(watches));
 
-test('the names of watches and the order of their members are what was registered before', () => {
+test('buildPushWatches keeps the ids and the property order of existing registrations', () => {
   const [watch] = watchesOf({ tavrine: [{ relays: [B, A], streams: [{ pk: ANA }], muted: false }] });
   expect(JSON.stringify(watch)).toBe(
     `{"id":"sarvik-t2-f46b1e9d7fb7","relays":["${A}","${B}"],"filter":{"kinds":[1059],"authors":["${ANA}"]}}`,
@@ -88,7 +88,7 @@ const watch = (id: string, relays: readonly RelayUrl[], values: number): PushWat
   filter: { kinds: [9], '#h': Array.from({ length: values }, (_, n) => String(n)) },
 });
 
-test('what is too long for a backend is cut, and private messages come first', () => {
+test('fitPushWatchesToLimits splits long watches and puts direct messages first', () => {
   const many = Array.from({ length: 12 }, (_, n) => `wss://${n}.example` as RelayUrl);
   const watches = [watch('sarvik-groups-x', [A], 600), watch('sarvik-t2-x', many, 1), watch('sarvik-dm17', [B], 1)];
   const { dropped, subscriptions } = fitPushWatchesToLimits(watches, SERVICE_PUSH_LIMITS);
@@ -98,7 +98,7 @@ test('what is too long for a backend is cut, and private messages come first', (
   expect(subscriptions[3]?.filters.map((filter) => filter['#h']?.length)).toEqual([500, 100]);
 });
 
-test('what is asked of the service fits into an event, and of many names everybody keeps some', () => {
+test('fitPushWatchesToLimits shortens long author lists to fit an event, and keeps some of each watch', () => {
   const many = (id: string, count: number): PushWatch => ({
     id,
     relays: [A],
@@ -113,7 +113,7 @@ test('what is asked of the service fits into an event, and of many names everybo
   expect([messages > 300, community, dropped]).toEqual([true, 200, 1]);
 });
 
-test('a backend that takes little is left without what matters least', () => {
+test('fitPushWatchesToLimits drops the least important watches for a backend with low limits', () => {
   const groups = Array.from({ length: 12 }, (_, n) =>
     watch(`sarvik-groups-${n}`, [`wss://${n}.example` as RelayUrl], 1),
   );

@@ -13,7 +13,7 @@ beforeEach(async () => {
   for (const { key } of await kv.list({})) await kv.delete(key);
 });
 
-test('what older builds have left gets its new form, and what is new stays', async () => {
+test('runLocalMigrations converts the data of older builds and keeps current data', async () => {
   const before = {
     't2gbpk:c1:s1': ['r1', 2, 'r2'],
     't2gbpk:broken': ['r3'],
@@ -41,7 +41,7 @@ test('what older builds have left gets its new form, and what is new stays', asy
   });
 });
 
-test('a step that fails is the first of the next start', async () => {
+test('a failed migration step is repeated at the next start', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await kv.set('t2gbpk:c1:s1', ['r1']);
   await kv.set('plane-seen-wraps:0', 'ids');
@@ -55,14 +55,14 @@ test('a step that fails is the first of the next start', async () => {
   expect(await stored()).not.toHaveProperty('plane-seen-wraps:0');
 });
 
-test('a database of a newer build is left alone', async () => {
+test('a database of a newer build is not migrated', async () => {
   await kv.set('db:version', 10);
   await kv.set('t2gbpk:c1:s1', ['r1']);
   await run();
   expect(await stored()).toEqual({ 'db:version': 10, 't2gbpk:c1:s1': ['r1'] });
 });
 
-test('a database that the browser has emptied needs nothing, whatever is written before anybody asks', async () => {
+test('a database that the browser has emptied has no pending migrations', async () => {
   await wipeLocalDatabases();
   const { kv: emptied } = getLocalDb();
   await emptied.set('plane-seen-wraps:0', 'ids');

@@ -38,7 +38,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('whoever allows notifications goes on, also when the push service does not answer', async () => {
+test('the notification question closes after consent, even if the push service doesn’t answer', async () => {
   const { setNotificationPromptAction } = await open();
   const enable = vi.fn<() => Promise<void>>(() => new Promise(() => {}));
   setNotificationPromptAction(enable, 'push');
@@ -49,14 +49,14 @@ test('whoever allows notifications goes on, also when the push service does not 
   expect(button()).toBeUndefined();
 });
 
-test('what was answered in another tab meanwhile is not asked again', async () => {
+test('a question that was shown in another tab is not asked again', async () => {
   const { markWebPushPromptShown } = await open();
   markWebPushPromptShown();
   await pass(10_000);
   expect(button()).toBeUndefined();
 });
 
-test('nobody is asked while they read an application form', async () => {
+test('no question is asked while an application form is open', async () => {
   const threshold = document.body.appendChild(document.createElement('main'));
   threshold.dataset['threshold'] = '';
   await open();

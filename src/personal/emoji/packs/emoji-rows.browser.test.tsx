@@ -7,7 +7,7 @@ import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { EmojiRows } from './emoji-rows.tsx';
 
-test('on a phone an emoji can be taken out of a pack', async () => {
+test('the remove button of an emoji with a long shortcode fits on a phone screen', async () => {
   await page.viewport(360, 640);
   const row = {
     id: 'a',

@@ -19,14 +19,14 @@ const pack = (identifier: string, ...emojis: string[][]) => ({
   tags: [['d', identifier], ['title', identifier], ['t', 'cats'], ...emojis.map((emoji) => ['emoji', ...emoji])],
 });
 
-test('shortcodes come from what people type and from file names', () => {
+test('shortcodes and pack identifiers are derived from typed text and file names', () => {
   expect(sanitizeShortcode('Hello World!')).toBe('hello_world_');
   expect(shortcodeFromFileName('Party Parrot.GIF')).toBe('party_parrot');
   expect(shortcodeFromFileName('smile.final.png')).toBe('smile_final');
   expect(newPackIdentifier('!?')).toMatch(/^pack-[0-9a-z]{4}$/);
 });
 
-test('two that would end up the same are told, and pictures on their way are not counted', () => {
+test('findShortcodeFaults reports missing and duplicate shortcodes, but ignores unfinished uploads', () => {
   const rows = [
     { id: '1', shortcode: '_wave', url },
     { id: '2', shortcode: 'wave_', url },
@@ -36,7 +36,7 @@ test('two that would end up the same are told, and pictures on their way are not
   expect(findShortcodeFaults(rows)).toEqual({ missing: new Set(['3']), doubled: new Set(['1', '2']) });
 });
 
-test('an edited pack keeps what other programs have written into it', () => {
+test('buildEmojiPack keeps the content and tags written by other apps', () => {
   const latest = pack('cats', ['wave', url]);
   const draft = { ...draftOfPack(latest, () => '1'), name: ' Cats ', description: 'All of them' };
   expect(buildEmojiPack(draft, 'cats', latest)).toEqual({
@@ -53,7 +53,7 @@ test('an edited pack keeps what other programs have written into it', () => {
   });
 });
 
-test('an edited pack keeps the emoji that another device has added meanwhile', () => {
+test('buildEmojiPack keeps emoji that another device has added meanwhile', () => {
   const shown = pack('cats', ['wave', url], ['nap', `${url}?nap`]);
   const draft = draftOfPack(shown, () => '1');
   const latest = pack('cats', ['wave', url], ['nap', `${url}?nap`], ['hop', `${url}?hop`], ['nap_2', `${url}?2`]);
@@ -62,7 +62,7 @@ test('an edited pack keeps the emoji that another device has added meanwhile', (
   expect(tags.flatMap(([name, shortcode]) => (name === 'emoji' ? [shortcode] : []))).toEqual(['nap_2', 'nap', 'hop']);
 });
 
-test('where two pictures want one shortcode, both can be written', () => {
+test('buildCustomEmojis adds the pack name to a shortcode that two images share', () => {
   const other = 'https://media.example/b.png';
   const own = { tags: [['emoji', 'wave', url]] };
   const codes = (list: { tags: string[][] }, ...packs: ReturnType<typeof pack>[]) =>

@@ -34,7 +34,7 @@ async function editPack() {
   return publishEmojiPack(await network.openDevice(), { ...draft, name: 'Cats', rows }, shown);
 }
 
-test('an edited pack keeps what only one relay has, and is not written while that one is silent', async () => {
+test('publishEmojiPack keeps emoji that only one relay has, and rejects while that relay is silent', async () => {
   const [old, current] = network.relays;
   old.add(shown);
   current.add(newer);
@@ -47,7 +47,7 @@ test('an edited pack keeps what only one relay has, and is not written while tha
   expect(codesOn([current])).toEqual(['wave', 'hop', 'nap']);
 });
 
-test('a relay that has long been gone holds up no edit, and its newer pack counts when it is back', async () => {
+test('a relay that has been down for long does not block an edit, and its newer pack stays the newest', async () => {
   const [gone, other] = network.relays;
   gone.add(newer);
   other.add(shown);

@@ -54,7 +54,7 @@ async function showPicker(props: Partial<EmojiPickerProps> = {}) {
   return { onSelect, change: (emojis: readonly CustomEmoji[]) => change(emojis), labels, press, inside };
 }
 
-test('picks an emoji, which then comes first', async () => {
+test('a picked emoji comes first the next time', async () => {
   const { onSelect, press } = await showPicker();
   await press('😀');
   expect(onSelect).toHaveBeenCalledWith({ type: 'native', emoji: '😀' });
@@ -64,7 +64,7 @@ test('picks an emoji, which then comes first', async () => {
   expect(labels('.category:first-child .row:first-of-type button').length).toBeLessThanOrEqual(8);
 });
 
-test('has a category for each source of custom emoji, and forgets those that have gone', async () => {
+test('custom emoji have a category for each source, and removed emoji disappear', async () => {
   const { onSelect, change, labels, press, inside } = await showPicker({
     customEmojis: [WAVE, PURR],
     countUsage: false,
@@ -83,7 +83,7 @@ test('has a category for each source of custom emoji, and forgets those that hav
   });
 });
 
-test('draws of custom emoji what it has read, and no drawing that could stop the page', async () => {
+test('custom emoji images are fetched once, and SVGs are not shown', async () => {
   const picture = await paintPicture(24, 24);
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="24" height="24"><path d="M0 0h9v9z"/></svg>';
   const headers = { 'content-type': 'image/svg+xml' };
@@ -101,7 +101,7 @@ test('draws of custom emoji what it has read, and no drawing that could stop the
   fetched.mockRestore();
 });
 
-test('Escape clears the search first, and then is left to what lies around', async () => {
+test('Escape clears the search first, and only then reaches the surrounding page', async () => {
   const { inside } = await showPicker();
   await vi.waitFor(() => expect(inside()?.querySelector('input')).toBeTruthy());
   const search = inside()!.querySelector('input')!;
@@ -114,7 +114,7 @@ test('Escape clears the search first, and then is left to what lies around', asy
   expect(onKey).toHaveBeenCalledOnce();
 });
 
-test('leads to the emoji packs, and what lies around closes for them', async () => {
+test('the "Emoji packs" button sends Escape to the surrounding page and opens the emoji settings', async () => {
   const happened: string[] = [];
   const settings = { open: false, section: '', close: () => {}, show: (pane = '') => happened.push(`shows ${pane}`) };
   document.addEventListener('keydown', ({ key }) => happened.push(key), { once: true });
@@ -131,7 +131,7 @@ test('leads to the emoji packs, and what lies around closes for them', async () 
   expect(happened).toEqual(['Escape', 'shows emojis']);
 });
 
-test('shows emoji also in a page that is enlarged four times', async () => {
+test('the picker shows emoji in a very small viewport', async () => {
   await page.viewport(320, 180);
   const { inside, labels } = await showPicker({ customEmojis: [] });
   await vi.waitFor(() => expect(labels('.category button')).toContain('😀'));
@@ -139,7 +139,7 @@ test('shows emoji also in a page that is enlarged four times', async () => {
   await page.viewport(900, 700);
 });
 
-test('asks nobody on the network', async () => {
+test('picking an emoji makes no network request', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch');
   const { press } = await showPicker();
   await press('😀');

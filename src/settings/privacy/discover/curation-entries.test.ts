@@ -8,9 +8,11 @@ test.each([
   ['', ['sarvik-developers']],
   [' None ', []],
   [`${ana}, broken`, [ana, 'broken']],
-])('the setting %j has the entries %j', (setting, entries) => expect(curationEntries(setting)).toEqual(entries));
+])('curationEntries reads the setting %j as %j', (setting, entries) =>
+  expect(curationEntries(setting)).toEqual(entries),
+);
 
-test('whoever is there already, in whatever spelling, is not added again', () => {
+test('addCurationEntries skips entries that exist in another spelling', () => {
   const entries = [npubEncode(ana), 'SARVIK-developers'];
   const text = `${nprofileEncode({ pubkey: ana })} ${ben}, ${npubEncode(ben)} sarvik-developers`;
   expect(addCurationEntries(entries, text)).toEqual([...entries, ben]);

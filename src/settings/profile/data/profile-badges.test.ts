@@ -23,7 +23,7 @@ const definition = (id: string, name: string) =>
     ],
   });
 
-test('only badges that their issuer has given to this person are shown', () => {
+test('confirmedBadges returns only badges that their issuer has awarded to the user', () => {
   const worn = wornBadges([
     ['e', 'stray'],
     ['a', addr('replaced')],

@@ -34,7 +34,7 @@ afterEach(() => vi.useRealTimers());
 
 const status = () => autosave.getState().status;
 
-test('typing is saved once, after a pause, and only what has changed', async () => {
+test('typing is saved once after a pause, with only the changed values', async () => {
   for (const name of ['An', 'Ann', 'Anna']) {
     autosave.change({ name });
     await vi.advanceTimersByTimeAsync(600);
@@ -44,14 +44,14 @@ test('typing is saved once, after a pause, and only what has changed', async () 
   expect([status(), saved]).toEqual(['saved', [{ name: 'Anna' }]]);
 });
 
-test('what returns to its old text is not saved', async () => {
+test('a value that was changed back is not saved', async () => {
   autosave.change({ name: 'An' });
   autosave.change({ name: 'Ana' });
   await vi.runAllTimersAsync();
   expect([status(), saved]).toEqual(['saved', []]);
 });
 
-test('what changes while it is being saved is saved next, also when the old text comes back', async () => {
+test('a value changed during a save is saved next, even if it is the original one', async () => {
   answer = () => new Promise((resolve) => setTimeout(resolve, 50_000));
   autosave.change({ name: 'Anna' });
   await vi.advanceTimersByTimeAsync(1_000);
@@ -63,7 +63,7 @@ test('what changes while it is being saved is saved next, also when the old text
   expect([status(), saved]).toEqual(['saved', [{ name: 'Anna' }, { name: 'Ana' }]]);
 });
 
-test('what comes in under the hands of the person was not seen by them', async () => {
+test('save receives the values that the user saw, not those loaded while the user was typing', async () => {
   autosave.change({ about: 'Roofs' });
   autosave.load({ name: 'Anna', about: 'Cables' });
   await vi.runAllTimersAsync();
@@ -73,7 +73,7 @@ test('what comes in under the hands of the person was not seen by them', async (
   expect(seen).toEqual({ name: 'Anna', about: 'Roofs' });
 });
 
-test('a wrong value holds back nothing else', async () => {
+test('an invalid value doesn’t keep other values from being saved', async () => {
   autosave.change({ name: 'Anna', about: 'wrong' });
   await vi.runAllTimersAsync();
   expect([status(), saved]).toEqual(['pending', [{ name: 'Anna' }]]);
@@ -82,7 +82,7 @@ test('a wrong value holds back nothing else', async () => {
   expect([status(), saved.at(-1)]).toEqual(['saved', { about: 'right' }]);
 });
 
-test('a failure is told once and tried again when asked; leaving saves at once', async () => {
+test('a failed save is reported once and can be retried, and the disposer saves immediately', async () => {
   answer = () => Promise.reject(new Error('no relay'));
   autosave.change({ name: 'Anna' });
   await vi.runAllTimersAsync();

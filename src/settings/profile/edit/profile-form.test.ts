@@ -9,7 +9,7 @@ test.each([
   ['🎶', 'https://songs.example/a.mp3?raw=1', { type: 'media', accept: 'audio/*' }],
   ['Blob', `https://media.example/${HASH}.bin`, { type: 'media' }],
   ['Site', 'https://ana.example', { type: 'text' }],
-])('a field %s with %s', (label, value, expected) => {
+])('parseProfileFields reads the field %s with the value %s', (label, value, expected) => {
   const [field] = parseProfileFields(JSON.stringify({ fields: [[label, value]] }));
   expect(field).toMatchObject({ label, value, ...expected });
 });
@@ -20,9 +20,11 @@ test.each([
   ['https://songs.example/a.webm', 'image/*', 'mismatch'],
   ['https://pictures.example/album', 'image/*', 'unknown'],
   [`https://media.example/${HASH}`, 'image/*', undefined],
-] as const)('%s in a field for %s', (url, accept, doubt) => expect(mediaDoubt(url, accept)).toBe(doubt));
+] as const)('mediaDoubt for %s in a field that accepts %s', (url, accept, doubt) =>
+  expect(mediaDoubt(url, accept)).toBe(doubt),
+);
 
-test('an upload finds its field, also when others have moved or it has gone', () => {
+test('withUpload finds its field after others have moved, and fills none if it was removed', () => {
   const photo = (label: string): ProfileField => ({ label, value: '', type: 'media', accept: 'image/*' });
   const [song, sea, roof] = [field('Song', 'la la'), photo('Sea'), photo('Roof')];
   const filled = (rows: readonly ProfileField[]) =>
@@ -42,7 +44,7 @@ const merge = (content: Record<string, unknown>, change: Partial<ProfileFormValu
   });
 const field = (label: string, value: string): ProfileField => ({ label, value, type: 'text' });
 
-test('only what was changed is written; what is emptied goes', () => {
+test('mergeProfileContent writes only changed values and removes emptied ones', () => {
   const content = { name: 'Ana', display_name: 'Ana M.', website: 'https://old.example', bot: true };
   expect(merge(content, { website: '', nip05: ' @ana.example ', bot: false })).toEqual({
     name: 'Ana',
@@ -52,13 +54,13 @@ test('only what was changed is written; what is emptied goes', () => {
   });
 });
 
-test('an entry without a value is kept, and hides no other field', () => {
+test('a stored profile field without a value is kept, and hides no other field', () => {
   const stored = [['Email'], ['Song', 'la la']];
   expect(parseProfileFields(JSON.stringify({ fields: stored }))).toEqual([field('Song', 'la la')]);
   expect(merge({ fields: stored }, { fields: [] }, [field('Song', 'la la')])).toEqual({ fields: [['Email']] });
 });
 
-test('fields that the editor could not show stay in front of those that were written', () => {
+test('profile fields that the editor can’t show stay in front of the edited ones', () => {
   const stored = [
     [7, 'a number'],
     ['Site', 'https://ana.example'],

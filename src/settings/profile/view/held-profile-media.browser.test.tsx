@@ -27,7 +27,7 @@ vi.mock('../data/profile-theme.ts', async (original) => ({
   }),
 }));
 
-test('in a community no newcomer learns who opens their profile, until the reader asks for its pictures', async () => {
+test('in a community, a member’s profile loads no media until the reader presses "Load"', async () => {
   const path = location.pathname;
   history.replaceState(null, '', `/c/${community.idHex}`);
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));

@@ -9,7 +9,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { HeldProfileMedia } from './held-profile-media.tsx';
 
-test('beside private messages a stranger’s profile loads no pictures until the reader asks for them', async () => {
+test('in direct messages, a stranger’s profile loads no avatar until the reader reveals its media', async () => {
   const [me, stranger] = [newMember(), newMember()];
   await openScreenRelay();
   signIn(me);

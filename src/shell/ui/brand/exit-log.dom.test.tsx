@@ -9,7 +9,7 @@ function Exit() {
   return exit ? <BootTerminal lines={exit.log} /> : 'running';
 }
 
-test('an exit tells its steps; the next one settles the last, and a second start joins the first', () => {
+test('the exit log marks a step as done when the next one starts, and continues after a second start', () => {
   const host = document.createElement('div');
   const root = createRoot(host);
   act(() => root.render(<Exit />));

@@ -6,18 +6,18 @@ test.each([
   [3, 7, '[███░░░░░] 3/7'],
   [9, 7, '[████████] 9/7'],
   [0, 0, '[░░░░░░░░] 0/0'],
-])('%i of %i', (done, total, gauge) => expect(progressGauge(done, total)).toBe(gauge));
+])('progressGauge for %i of %i', (done, total, gauge) => expect(progressGauge(done, total)).toBe(gauge));
 
-test('only two numbers are progress', () => {
+test('parseProgress reads only a text of two numbers', () => {
   expect(parseProgress('3/7')).toEqual({ done: 3, total: 7 });
   expect(parseProgress('3/7 files')).toBeUndefined();
 });
 
-test('scrambling keeps the beginning and the shape', () => {
+test('scrambleText keeps the start of a text, its spaces and its length', () => {
   expect(scrambleText('OK /a b', 2)).toMatch(/^OK \/[0-9A-F#$%&] [0-9A-F#$%&]$/);
 });
 
-test('a seed has one field of static', () => {
+test('createNoiseField creates the same noise for the same seed', () => {
   const picture = (seed: string) => createNoiseField(40, 30, seed)().join();
   expect(seedHash('')).toBe(2166136261);
   expect(picture('a')).toBe(picture('a'));

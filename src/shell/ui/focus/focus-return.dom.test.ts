@@ -2,7 +2,7 @@ import type { FocusEvent } from 'react';
 import { expect, test } from 'vitest';
 import { leaveFocusTo, leaveFocusToPage, notePageFocus, returnFocus, takeLostFocus } from './focus-return.ts';
 
-test('the focus finds its way past places that are gone and name each other', () => {
+test('returnFocus stops if removed elements name each other as the next focus', () => {
   document.body.innerHTML = '<div><section><button>1</button><button>2</button></section></div>';
   const [first, second] = document.querySelectorAll('button') as unknown as [HTMLElement, HTMLElement];
   leaveFocusTo(first, second);
@@ -15,7 +15,7 @@ test('the focus finds its way past places that are gone and name each other', ()
 test.each<[string, boolean, (button: HTMLElement) => void]>([
   ['is removed', true, (button) => button.remove()],
   ['is disabled', true, (button) => button.toggleAttribute('disabled')],
-  ['is covered', true, (button) => button.parentElement?.toggleAttribute('inert')],
+  ['is inert', true, (button) => button.parentElement?.toggleAttribute('inert')],
   ['stays', false, () => {}],
 ])('a new page takes the focus of a button that %s: %s', (_, takes, leave) => {
   document.body.innerHTML = '<main><section><button>Open</button></section><h1 tabindex="-1">Post</h1></main>';
@@ -27,7 +27,7 @@ test.each<[string, boolean, (button: HTMLElement) => void]>([
   expect(document.activeElement === heading).toBe(takes);
 });
 
-test('the next view of a dialog takes the focus of what was pressed in the one before', () => {
+test('the next view of a dialog takes the focus only if the pressed button is gone', () => {
   document.body.innerHTML =
     '<main><button>Settings</button></main><div role="dialog"><button>Order</button><h3 tabindex="-1">Bill</h3></div>';
   const [page, opener, order, heading] = ['main', 'main button', '[role] button', 'h3'].map((name) =>
@@ -43,9 +43,9 @@ test('the next view of a dialog takes the focus of what was pressed in the one b
 });
 
 test.each([
-  ['a window over the page goes back to where it was', 'aside button', 'main button'],
-  ['the page itself goes to its heading', 'main button', 'h2'],
-])('the focus of a control that ends something in %s', (_, ending, next) => {
+  ['outside the page to the page’s last focused element', 'aside button', 'main button'],
+  ['in the page to the page’s heading', 'main button', 'h2'],
+])('leaveFocusToPage moves the focus from a control %s', (_, ending, next) => {
   document.body.innerHTML =
     '<main><h2 tabindex="-1">Lobby</h2><button>1</button></main><aside><button>2</button></aside>';
   const [page, inPage, end] = ['main', 'main button', ending].map((name) => document.querySelector<HTMLElement>(name)!);

@@ -33,7 +33,7 @@ const draw = (...groups: string[][]) =>
   );
 const focused = () => `${document.activeElement?.localName} ${document.activeElement?.textContent}`;
 
-test('the focus follows a row into another group, and stays beside one that goes, also when a dialog has it meanwhile', async () => {
+test('the focus follows a row into another group, and moves to the next row if its row is removed', async () => {
   await draw(['Ana', 'Ben', 'Cleo'], ['Dora']);
   page.querySelectorAll('button')[1]!.focus();
   await draw(['Ana', 'Cleo'], ['Ben', 'Dora']);
@@ -51,14 +51,14 @@ test('the focus follows a row into another group, and stays beside one that goes
   expect(focused()).toBe('li Eve');
 });
 
-test('somebody else of the same name does not take the focus of who goes', async () => {
+test('the focus of a removed row does not move to another row with the same name', async () => {
   await draw(['Ben', 'Ana', 'Cleo', 'Ben#2']);
   page.querySelectorAll('button')[3]!.focus();
   await draw(['Ben', 'Ana', 'Cleo']);
   expect(focused()).toBe('li Cleo');
 });
 
-test('a form in a row leaves the focus to the button that comes back in its place', async () => {
+test('when a form in a row closes, the focus returns to the row’s button', async () => {
   function Row({ isRenaming }: { readonly isRenaming: boolean }) {
     const button = useFocusWhenBack(isRenaming);
     return (

@@ -8,7 +8,7 @@ const page = document.body.appendChild(document.createElement('div'));
 const root = createRoot(page);
 afterEach(() => page.remove());
 
-test('a row that goes with the focus inside leaves it to the one beside it, and the last one to the pane', async () => {
+test('the focus of a removed row moves to the row beside it, and from the last row to the pane', async () => {
   const draw = (...names: string[]) =>
     act(async () =>
       root.render(

@@ -4,7 +4,7 @@ import { createLongPressGate } from './long-press-gate.ts';
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-test('a menu that asks early opens once the finger has stayed', () => {
+test('a menu that was requested too early opens after a press of 700 ms', () => {
   const [gate, open] = [createLongPressGate(), vi.fn<() => void>()];
   gate.press(open);
   expect(gate.mayOpen()).toBe(false);
@@ -14,7 +14,7 @@ test('a menu that asks early opens once the finger has stayed', () => {
   expect(open).toHaveBeenCalledOnce();
 });
 
-test('a finger that leaves opens nothing, a right click opens at once', () => {
+test('a finger that is lifted early opens no menu, and openAtOnce allows one immediately', () => {
   const [gate, open] = [createLongPressGate(), vi.fn<() => void>()];
   gate.press(open);
   gate.mayOpen();

@@ -4,7 +4,7 @@ import { atCalmMoment } from './calm-moment.ts';
 beforeAll(() => void vi.useFakeTimers());
 afterAll(() => void vi.useRealTimers());
 
-test('a question waits until a text is sent, the dialog is closed and the person has paused', () => {
+test('atCalmMoment waits until the text is sent, the dialog is closed and the user has paused', () => {
   const field = document.body.appendChild(document.createElement('textarea'));
   field.focus();
   field.value = 'Half a sen';
@@ -29,8 +29,8 @@ test('a question waits until a text is sent, the dialog is closed and the person
 
 test.each([
   ['a text', '<textarea>Half a sen</textarea>'],
-  ['a picture', '<ul><li></li></ul><textarea></textarea>'],
-])('a question waits for %s that stands unsent while the person looks elsewhere', (_, unsent) => {
+  ['an image', '<ul><li></li></ul><textarea></textarea>'],
+])('atCalmMoment waits while an unfocused composer contains %s', (_, unsent) => {
   const box = document.body.appendChild(document.createElement('div'));
   box.className = 'composer-box';
   box.innerHTML = unsent;
@@ -44,7 +44,7 @@ test.each([
   box.remove();
 });
 
-test('a question waits while the person uses a mini-app', () => {
+test('atCalmMoment waits while a mini-app has the focus', () => {
   const focus = vi.spyOn(document, 'activeElement', 'get').mockReturnValue(document.createElement('iframe'));
   const ask = vi.fn<() => void>();
   atCalmMoment(ask);
@@ -55,7 +55,7 @@ test('a question waits while the person uses a mini-app', () => {
   expect(ask).toHaveBeenCalledTimes(1);
 });
 
-test('two questions don’t come at once', () => {
+test('atCalmMoment leaves several seconds between two questions', () => {
   const asked: string[] = [];
   atCalmMoment(() => asked.push('areas'));
   vi.advanceTimersByTime(300);

@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx';
 
-test('a form in which something was typed is closed by its button alone', async () => {
+test('a dialog with typed text is closed only by its button, not by Escape or an outside click', async () => {
   await render(
     <AppProvider storageKey="dialog-test">
       <Dialog>

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { Drawer, DrawerContent } from './drawer.tsx';
 
-test('a click in a drawer is no click on what has opened it', async () => {
+test('a click in a drawer does not click the component that contains the drawer', async () => {
   const [onMessage, onCopy] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const screen = await render(
     <div role="presentation" onClick={onMessage}>

@@ -8,7 +8,7 @@ function Place({ title }: { readonly title: string | undefined }) {
   return null;
 }
 
-test('the tab says what lies on top, and in how many places something is unread', async () => {
+test('the page title names the topmost page and counts the unread conversations', async () => {
   const root = createRoot(document.createElement('div'));
   const titleOf = async (channel: string | undefined, overlay?: string, rooms = 0, dms = 0) => {
     await act(async () =>

@@ -11,7 +11,7 @@ function Pages({ shown }: { readonly shown: readonly string[] }) {
   ));
 }
 
-test('the newest page has the rail, and gives it back to the page beneath', () => {
+test('the rail moves to the newest page, and back to the previous one when that closes', () => {
   const root = createRoot(document.createElement('div'));
   const placeAfter = (...shown: string[]) => {
     act(() => root.render(<Pages shown={shown} />));

@@ -42,33 +42,39 @@ const drag =
 beforeEach(() => page.viewport(1300, 800));
 
 test.each<[string, SidePanel, Partial<AppConfig>, (shown: Shown) => void, Partial<AppConfig>]>([
-  ['the channel list grows to the right, up to its limit', 'channel', {}, drag(300), { channelListWidth: 400 }],
-  ['the member list grows to the left', 'member', {}, drag(-100), { memberListWidth: 364 }],
+  ['a drag to the right widens the channel list up to its limit', 'channel', {}, drag(300), { channelListWidth: 400 }],
+  ['a drag to the left widens the member list', 'member', {}, drag(-100), { memberListWidth: 364 }],
   [
-    'a thread starts from how wide it is drawn',
+    'a drag resizes a thread panel from its visible width, not the stored one',
     'thread',
     { threadPanelWidth: 700 },
     drag(-50),
     { threadPanelWidth: 350 },
   ],
   [
-    'a drag that is broken off changes nothing',
+    'a cancelled drag changes nothing',
     'channel',
     { channelListWidth: 250 },
     drag(60, 'pointercancel'),
     { channelListWidth: 250 },
   ],
-  ['a click neither', 'channel', { channelListWidth: 250 }, drag(0), { channelListWidth: 250 }],
+  ['a click changes nothing', 'channel', { channelListWidth: 250 }, drag(0), { channelListWidth: 250 }],
   [
-    'the right arrow widens the channel list',
+    'the right arrow key widens the channel list',
     'channel',
     {},
     ({ press }) => press('ArrowRight'),
     { channelListWidth: 232 },
   ],
-  ['and narrows the member list', 'member', {}, ({ press }) => press('ArrowRight'), { memberListWidth: 248 }],
-  ['a double click brings the default back', 'channel', { channelListWidth: 250 }, ({ send }) => send('dblclick'), {}],
-])('%s', async (_, pane, before, act, after) => {
+  [
+    'the right arrow key narrows the member list',
+    'member',
+    {},
+    ({ press }) => press('ArrowRight'),
+    { memberListWidth: 248 },
+  ],
+  ['a double click resets the width', 'channel', { channelListWidth: 250 }, ({ send }) => send('dblclick'), {}],
+])('ResizeHandle: %s', async (_, pane, before, act, after) => {
   const shown = await show(pane, before);
   act(shown);
   const key = `${pane}${pane === 'thread' ? 'Panel' : 'List'}Width` as const as keyof AppConfig;
@@ -77,7 +83,7 @@ test.each<[string, SidePanel, Partial<AppConfig>, (shown: Shown) => void, Partia
   await expect.poll(() => shown.aside.offsetWidth).toBe(pane === 'thread' ? 300 : (after[key] ?? 216));
 });
 
-test('the panel follows while it is dragged, and nothing is stored before the end', async () => {
+test('a panel follows the pointer during a drag, but its width is not stored before the end', async () => {
   const { aside, screen, send } = await show('channel');
   send('pointerdown');
   send('pointermove', 540);

@@ -29,10 +29,10 @@ function Step() {
 }
 
 test.each([
-  ['no way out', [], []],
-  ['a way out', ['close'], ['close', 'close']],
-  ['a way back and a way out', ['back', 'close'], ['back', 'close']],
-])('with %s, the phone’s Back goes back or out, and Escape out', async (_, ways, gone) => {
+  ['neither handler', [], []],
+  ['only onClose', ['close'], ['close', 'close']],
+  ['onBack and onClose', ['back', 'close'], ['back', 'close']],
+])('with %s, Back on a phone prefers onBack, and Escape calls onClose', async (_, ways, gone) => {
   const went = vi.fn<(way: string) => void>();
   const go = (way: string) => (ways.includes(way) ? () => went(way) : undefined);
   await draw({ onBack: go('back'), onClose: go('close') });
@@ -42,7 +42,7 @@ test.each([
   expect(document.querySelector('[role=dialog]')).not.toBeNull();
 });
 
-test('a new step begins anew, and the bar says how far it is', async () => {
+test('a new step starts with fresh state, and the progress bar shows its position', async () => {
   await draw({ index: 1, total: 4 });
   const counter = () => document.querySelector('button');
   await act(async () => counter()?.click());

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a menu that can’t be loaded takes nothing with it, and comes when it is asked for again', async () => {
+test('a menu that fails to load shows a toast, and is loaded again at the next click', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.stubGlobal('fetch', async () => new Response());
@@ -46,7 +46,7 @@ test('a menu that can’t be loaded takes nothing with it, and comes when it is 
   act(() => root.unmount());
 });
 
-test('a menu that is only made ready fails in silence, and says that it needs a network when somebody opens it', async () => {
+test('a preloaded menu fails silently, and shows a toast only once it is opened', async () => {
   vi.useFakeTimers();
   vi.mocked(toast).mockClear();
   vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('Failed to fetch')));

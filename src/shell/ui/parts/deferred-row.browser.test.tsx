@@ -16,7 +16,7 @@ function List() {
   );
 }
 
-test('rows are drawn shortly before they scroll into view, and stay', async () => {
+test('rows are rendered shortly before they scroll into view, and stay rendered', async () => {
   const screen = await render(<List />);
   const list = screen.getByTestId('list').element();
   await expect.poll(() => list.textContent).toBe('row 0row 1');

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { EarlyButton } from './early-button.tsx';
 import { loadPageWave } from './page-wave.ts';
 
-test('what a button was pressed for before its code had come happens then', async () => {
+test('a click on EarlyButton is passed to the real button once its code has loaded', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // no `act` environment: all updates happen by themselves
   const onClick = vi.fn<() => void>();
   const host = document.body.appendChild(document.createElement('div'));

@@ -6,7 +6,7 @@ import { loadPageWave } from './page-wave.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('all that belongs to the page comes by itself, what had no network with the next, and then services begin', async () => {
+test('loadPageWave loads all parts of the page, failed ones once online, and then mounts later parts', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // no `act` environment: all updates happen by themselves
   const fetchPage = vi.fn<typeof fetch>().mockRejectedValue(new TypeError('Failed to fetch'));
   vi.stubGlobal('fetch', fetchPage);

@@ -29,22 +29,22 @@ afterEach(() => {
 const freshPage = () => import('./stale-build.ts');
 
 test.each<[string, unknown, boolean]>([
-  ['a part that is gone', GONE, true],
-  ['the same in Firefox', new TypeError('error loading dynamically imported module: x'), true],
-  ['the same in Safari', new TypeError('Importing a module script failed.'), true],
-  ['a not-found page instead of a script', new TypeError("'text/html' is not a valid JavaScript MIME type."), true],
-  ['a style sheet that is gone', new Error('Unable to preload CSS for /assets/page.css'), true],
+  ['a missing chunk', GONE, true],
+  ['a missing chunk in Firefox', new TypeError('error loading dynamically imported module: x'), true],
+  ['a missing chunk in Safari', new TypeError('Importing a module script failed.'), true],
+  ['an HTML page instead of a script', new TypeError("'text/html' is not a valid JavaScript MIME type."), true],
+  ['a missing style sheet', new Error('Unable to preload CSS for /assets/page.css'), true],
   ['two copies of React', new TypeError("Cannot read properties of null (reading 'useState')"), true],
-  ['the same in Safari', new TypeError("null is not an object (evaluating 'React.useContext')"), true],
-  ['a text', 'invalid HOOK call. Hooks can only be called inside …', true],
-  ['an ordinary fault', new TypeError("Cannot read properties of null (reading 'username')"), false],
+  ['two copies of React in Safari', new TypeError("null is not an object (evaluating 'React.useContext')"), true],
+  ['a string instead of an error', 'invalid HOOK call. Hooks can only be called inside …', true],
+  ['an ordinary error', new TypeError("Cannot read properties of null (reading 'username')"), false],
   ['nothing', undefined, false],
 ])('isStaleChunkError: %s', async (_, error, stale) => {
   expect((await freshPage()).isStaleChunkError(error)).toBe(stale);
 });
 
 describe('a page whose build was replaced', () => {
-  test('loads again once; the same build a second time is no help', async () => {
+  test('reloads once, but not again for the same build', async () => {
     expect((await freshPage()).reloadOnceForStaleChunk()).toBe(true);
     vi.resetModules();
     const next = await freshPage();
@@ -59,16 +59,16 @@ describe('a page whose build was replaced', () => {
   test.each([
     ['without a network', () => vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)],
     [
-      'without a storage that keeps the mark',
+      'if the storage does not keep the reload mark',
       () => vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} }),
     ],
-  ])('does not load again %s', async (_, arrange) => {
+  ])('does not reload %s', async (_, arrange) => {
     arrange();
     expect((await freshPage()).reloadOnceForStaleChunk()).toBe(false);
     expect(reload).not.toHaveBeenCalled();
   });
 
-  test('keeps its callers waiting while it goes, and passes every other failure on', async () => {
+  test('keeps calls pending during the reload, and passes on all other errors', async () => {
     const { withStaleChunkReload } = await freshPage();
     await expect(withStaleChunkReload(() => Promise.reject(new Error('other')))()).rejects.toThrow('other');
     const settled = vi.fn<() => void>();
@@ -78,7 +78,7 @@ describe('a page whose build was replaced', () => {
   });
 });
 
-test('a module that is gone makes the page load again when it is needed, not when somebody comes close', async () => {
+test('a missing module reloads the page when it is needed, but not when it is preloaded', async () => {
   const { lazyModule, setNeededLoader } = await import('#src/core/waves.ts');
   const { withStaleChunkReload } = await freshPage();
   setNeededLoader((load) => withStaleChunkReload(load)());
@@ -93,14 +93,14 @@ function Broken(): never {
   throw new Error('the drawing failed');
 }
 
-test('what can’t be drawn ends in a screen that says so', () => {
+test('ErrorBoundary shows the error message and a reload button', () => {
   act(() => root.render(<ErrorBoundary>{<Broken />}</ErrorBoundary>));
   expect(host.querySelector('[role="alert"]')?.textContent).toMatch(
     /Something went wrong.*Error: the drawing failed.*Reload/,
   );
 });
 
-test('a part draws at once when it was loaded before, and with its code otherwise', async () => {
+test('lazyPart renders immediately if its code has loaded, and otherwise once it has', async () => {
   const load = vi.fn<() => Promise<() => string>>(async () => () => 'the page');
   const Page = lazyPart('page', load);
   const shown = <Suspense fallback="loading">{<Page />}</Suspense>;
@@ -116,8 +116,8 @@ test('a part draws at once when it was loaded before, and with its code otherwis
 
 test.each<[string, (address: string) => boolean]>([
   ['without a network', () => false],
-  ['while the network goes', (address) => address === '/'],
-])('a part that can’t be loaded %s comes with the network', async (_, isAnswered) => {
+  ['while the connection is being lost', (address) => address === '/'],
+])('a part that fails to load %s is loaded once the device is online', async (_, isAnswered) => {
   vi.stubGlobal('fetch', async (address: string) => {
     if (!isAnswered(address)) throw new TypeError('Failed to fetch');
     return new Response();

@@ -29,14 +29,14 @@ const showPicture = (props: AvatarImageProps) =>
     </AppProvider>,
   );
 
-test('the picture takes the place of the letter once it can be seen', async () => {
+test('the avatar image replaces the initial once it has loaded', async () => {
   rememberAttachmentBlob(AVATAR_URL, undefined, AVATAR);
   const screen = await showPicture({ src: AVATAR_URL, alt: 'Ada' });
   await expect.element(screen.getByRole('img', { name: 'Ada' })).toBeVisible();
   await expect.element(screen.getByText('A', { exact: true })).not.toBeVisible();
 });
 
-test('a media server shows only the picture that its address names; the next one is asked when it sends another', async () => {
+test('an avatar that does not match the hash in its URL is fetched from the next media server', async () => {
   const hash = await sha256Hex(await AVATAR.arrayBuffer());
   const [lying, honest] = DEFAULT_BLOSSOM_SERVERS;
   const asked: string[] = [];
@@ -54,7 +54,7 @@ test('a media server shows only the picture that its address names; the next one
   expect(await sha256Hex(await (await fetch(shown)).arrayBuffer())).toBe(hash);
 });
 
-test('a picture that nobody can open leaves the letter', async () => {
+test('an avatar that can’t be decrypted leaves the initial in place', async () => {
   const encryption = { algorithm: 'aes-gcm', key: 'a'.repeat(63), nonce: 'ab' };
   const screen = await showPicture({ src: AVATAR_URL, imeta: { encryption }, alt: 'Ada' });
   await expect.element(screen.getByText('A', { exact: true })).toBeVisible();
@@ -67,12 +67,12 @@ test.each([
   ['🌊 wave', '🌊'],
   ['   ', '?'],
   ['', '?'],
-])('the name "%s" is drawn as "%s"', async (name, initial) => {
+])('AvatarInitial shows the name "%s" as "%s"', async (name, initial) => {
   const { container } = await render(<AvatarInitial name={name} />);
   expect(container.textContent).toBe(initial);
 });
 
-test('a stranger has a face and an id in a colour of their own, and a gap while the profile is on its way', async () => {
+test('an unnamed user has a tinted avatar and an id suffix, and skeletons while the profile loads', async () => {
   const stranger = (
     <>
       <AvatarInitial name="Anonymous" pubkey={PUBKEY} />
@@ -87,7 +87,7 @@ test('a stranger has a face and an id in a colour of their own, and a gap while 
   expect(pending.container.querySelectorAll('.skeleton')).toHaveLength(2);
 });
 
-test('a newcomer who takes a name shows which of the two it is, and so does the other', async () => {
+test('two users with the same name are both shown with a suffix', async () => {
   const ada = { name: 'Ada' };
   noteAuthorName(PUBKEY, { metadata: ada });
   const people = (
@@ -110,13 +110,13 @@ test.each([
   ['😀', true],
   ['ab', false],
   ['😀'.repeat(11), false],
-])('the shape %s cuts the avatar: %s', async (shape, cut) => {
+])('the avatar shape %s is applied as a mask: %s', async (shape, cut) => {
   const { container } = await render(<Avatar shape={shape} />);
   const style = getComputedStyle(container.querySelector('.avatar') as Element);
   expect([style.maskImage.startsWith('url("data:image/png'), style.borderRadius !== '0px']).toEqual([cut, !cut]);
 });
 
-test('a shape that was drawn before the emoji font came is drawn again', async () => {
+test('an avatar shape is rendered again once the emoji font has loaded', async () => {
   const font = Promise.withResolvers<FontFace[]>();
   vi.spyOn(document.fonts, 'check').mockReturnValue(false);
   vi.spyOn(document.fonts, 'load').mockReturnValue(font.promise);

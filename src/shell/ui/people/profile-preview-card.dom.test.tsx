@@ -42,7 +42,7 @@ async function press(): Promise<{ readonly card: string | undefined; readonly op
   return { card, openedPath: navigate.mock.lastCall?.[0] };
 }
 
-test('a press on a name opens the card; of somebody who is blocked it opens the profile, which says so', async () => {
+test('a click on a name opens the profile card, or the profile page if the user is blocked', async () => {
   expect(await press()).toEqual({ card: 'About Mira', openedPath: undefined });
   vi.mocked(isUserBlocked).mockReturnValue(true);
   expect(await press()).toEqual({ card: undefined, openedPath: expect.stringMatching(/^\/npub1/) });

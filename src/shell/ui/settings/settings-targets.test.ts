@@ -8,4 +8,4 @@ test.each([
   ['muted', { stack: ['privacy', 'blocked'], anchor: 'muted' }],
   ['', null],
   ['constructor', null],
-])('the target "%s"', (target, place) => expect(resolveSettingsTarget(target)).toEqual(place));
+])('resolveSettingsTarget for "%s"', (target, place) => expect(resolveSettingsTarget(target)).toEqual(place));

@@ -7,7 +7,7 @@ const ring = page.getByRole('button', { name: 'Syncing. Tap for details.' });
 const older = { label: 'older messages' };
 const here = { label: '#antennas', detail: '12 messages', scope: 't2:a' };
 
-test('a read that lasts is named, the one of this room first', async () => {
+test('a sync that takes longer is shown by name, that of the open channel first', async () => {
   const draw = (activities: SyncStatusIndicatorProps['activities']) => (
     <SyncStatusIndicator activities={activities} priorityScope="t2:a" />
   );

@@ -13,13 +13,13 @@ function Card({ onDismiss, onClick }: { readonly onDismiss: () => void; readonly
 }
 
 test.each([
-  ['29 px aside', [29, 0], 0, 0],
-  ['30 px aside', [30, 0], 1, 0],
-  ['30 px back', [-30, 0], 1, 0],
+  ['29 px to the right', [29, 0], 0, 0],
+  ['30 px to the right', [30, 0], 1, 0],
+  ['30 px to the left', [-30, 0], 1, 0],
   ['30 px up', [0, -30], 1, 0],
   ['80 px down', [10, 80], 0, 1],
-  ['a finger that hardly moves', [9, 0], 0, 1],
-] as const)('%s', async (_, [x, y], dismissals, clicks) => {
+  ['9 px to the right', [9, 0], 0, 1],
+] as const)('useToastSwipe for a swipe of %s', async (_, [x, y], dismissals, clicks) => {
   const [onDismiss, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const screen = await render(<Card {...{ onDismiss, onClick }} />);
   const button = screen.getByRole('button').element() as HTMLElement;

@@ -10,7 +10,7 @@ const fillScreen = (fullscreenElement: HTMLElement | null) =>
     document.dispatchEvent(new Event('fullscreenchange'));
   });
 
-test('toasts can be seen over what fills the screen, also those that came before', async () => {
+test('toasts are shown above a fullscreen element, also those that were visible before', async () => {
   const [page, picture] = [document.createElement('div'), document.createElement('div')];
   document.body.append(page, picture);
   const root = createRoot(page);

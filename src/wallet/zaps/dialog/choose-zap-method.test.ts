@@ -7,9 +7,9 @@ const ADDRESS = { lud16: 'ana@wallet.example' };
 
 test.each([
   ['nothing', {}, [], ['bitcoin']],
-  ['an address', ADDRESS, [], ['bitcoin', 'lightning']],
+  ['a Lightning address', ADDRESS, [], ['bitcoin', 'lightning']],
   ['targets', {}, [LN, XMR], ['bitcoin', 'lightning', 'monero']],
-] as const)('an author with %s can be thanked in these ways', (_, profile, targets, ids) =>
+] as const)('listZapMethods for an author with %s', (_, profile, targets, ids) =>
   expect(listZapMethods(profile, targets).map(({ id }) => id)).toEqual(ids),
 );
 
@@ -21,7 +21,7 @@ test.each([
   ['monero', true, true, 'monero'],
   ['nano', true, true, 'lightning'],
 ] as const)(
-  'who prefers %s (wallet: %s, signs transactions: %s) begins with %s',
+  'chooseZapMethod for the preference %s (wallet: %s, signs transactions: %s) returns %s',
   (preferred, canPayLightning, canSignBitcoin, id) => {
     const options = listZapMethods(ADDRESS, [XMR]);
     expect(chooseZapMethod(options, { preferred, canPayLightning, canSignBitcoin })).toBe(id);

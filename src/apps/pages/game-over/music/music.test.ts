@@ -17,12 +17,12 @@ test.each<[VoiceName, number, number[]]>([
   ['bass', 3, []],
   ['bass', 4, [29, 39]],
   ['bass', 16, [37, 44, 44, 49]],
-])('%s plays in bar %i', (voice, bar, midi) => {
+])('the voice %s plays the expected notes in bar %i', (voice, bar, midi) => {
   const notes = voices[voice].filter(({ start }) => Math.floor(start / 6) === bar);
   expect(notes.map((note) => note.midi)).toEqual(midi);
 });
 
-test('the melody fills each bar', () => {
+test('the lead voice has no gaps', () => {
   let end = 0;
   for (const { start, length } of voices.lead) {
     expect(start).toBe(end);
@@ -31,7 +31,7 @@ test('the melody fills each bar', () => {
   expect([end, voices.lead.length]).toEqual([192, 101]);
 });
 
-test('the loop has its length, its loudness and its notes', () => {
+test('renderQuietResolve returns the expected length, peak and notes', () => {
   const samples = renderQuietResolve();
   expect(samples).toHaveLength(2_208_835);
   expect(samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0)).toBeCloseTo(0.77, 6);

@@ -45,7 +45,7 @@ test.each<[kind: FormatKind, before: string, after: string]>([
   ['quote', '[> one\n\ntwo]', '> [> one\n> \n> two]'],
   ['quote', '[one\n]two', '> [one\n]two'],
   ['quote', '>^ one', '^one'],
-])('%s on %j', (kind, before, after) => {
+])('toggleFormat toggles %s on %j', (kind, before, after) => {
   const { text, start, end } = read(before);
   expect(write(toggleFormat(text, start, end, kind))).toBe(after);
 });
@@ -56,7 +56,7 @@ test.each<[marked: string, kinds: FormatKind[]]>([
   ['> [**one**\n> **two**]', ['quote']],
   ['**[one]', []],
   ['> **^**', []],
-])('the formats of %j', (marked, kinds) => {
+])('activeFormats(%j)', (marked, kinds) => {
   const { text, start, end } = read(marked);
   expect([...activeFormats(text, start, end)]).toEqual(kinds);
 });

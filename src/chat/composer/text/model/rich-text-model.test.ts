@@ -14,17 +14,17 @@ const emojiUrlOf = (shortcode: string) => (shortcode === 'party' ? 'https://emoj
 const build = (canonical: string) => buildRichTextModel(canonical, labelOf, emojiUrlOf);
 
 test.each([
-  ['references become labels, emoji a placeholder', `hi ${ann}, ${bob} :party:`, 'hi @Ann, @Bob Bay ⬜'],
-  ['capital letters are the same reference', `nostr:${npubEncode(ANN).toUpperCase()}`, '@Ann'],
-  ['an id that does not decode stays text', `${ann}q`, `${ann}q`],
+  ['references become labels, and custom emoji a placeholder', `hi ${ann}, ${bob} :party:`, 'hi @Ann, @Bob Bay ⬜'],
+  ['a reference in capital letters becomes a label', `nostr:${npubEncode(ANN).toUpperCase()}`, '@Ann'],
+  ['a reference with an invalid id stays text', `${ann}q`, `${ann}q`],
   ['an unknown shortcode stays text', ':partly: 10:30', ':partly: 10:30'],
-  ['inline code is literal', `\`${ann} :party:\` ${ann}`, `\`${ann} :party:\` @Ann`],
+  ['inline code stays literal', `\`${ann} :party:\` ${ann}`, `\`${ann} :party:\` @Ann`],
   ['an escaped backtick opens no code', `\\\`${ann}\``, '\\`@Ann`'],
-  ['a fenced block is literal up to its end', `~~~\n:party:\n~~~\n:party:`, '~~~\n:party:\n~~~\n⬜'],
-  ['an open block makes the rest code', `:party:\n \`\`\`js\n${ann}`, `⬜\n \`\`\`js\n${ann}`],
-])('%s', (_, canonical, display) => expect(build(canonical).display).toBe(display));
+  ['a code block stays literal up to its closing fence', `~~~\n:party:\n~~~\n:party:`, '~~~\n:party:\n~~~\n⬜'],
+  ['a code block without a closing fence continues to the end', `:party:\n \`\`\`js\n${ann}`, `⬜\n \`\`\`js\n${ann}`],
+])('buildRichTextModel: %s', (_, canonical, display) => expect(build(canonical).display).toBe(display));
 
-test('positions inside an atom stand for its edges', () => {
+test('positions inside a mention map to its edges', () => {
   const model = build(`a ${ann} b`);
   const end = 2 + ann.length;
   expect([2, 3, 6, 7].map((at) => displayToCanonical(model, at, 'start'))).toEqual([2, 2, end, end + 1]);
@@ -34,17 +34,17 @@ test('positions inside an atom stand for its edges', () => {
 
 /** "|" marks the caret after the change. */
 test.each<[change: string, canonical: string, typed: string, result: string, options?: EditOptions]>([
-  ['a letter right behind a mention keeps a blank', ann, '@Annx|', `${ann} x|`],
-  ['a full stop needs none', ann, '@Ann.|', `${ann}.|`],
-  ['that blank cannot be deleted', `${ann} x`, '@Ann|x', `${ann}| x`],
-  ['Backspace at the end of a label takes the mention', `hi ${ann}!`, 'hi @An|!', 'hi |!'],
-  ['a letter inside a label goes behind it', `${ann} b`, '@A!|nn b', `${ann}!| b`],
-  ['of two equal emoji the one at the caret goes', ':party::party:', '|⬜', '|:party:'],
-  ['a double letter is added at the caret', 'aa', 'aa|a', 'aa|a'],
-  ['a correction that repeats a label keeps the mention', `teh ${ann}`, 'the @Ann!|', `the ${ann}!|`],
-  ['pasted text that reads like a label is text', `x ${ann}`, 'y @Ann|', 'y @Ann|', { keepLabels: false }],
-  ['a reference pasted before a word keeps a blank', 'hello', `${ann}|hello`, `${ann}| hello`],
-])('%s', (_, canonical, typed, result, options) => {
+  ['a letter typed directly after a mention gets a space before it', ann, '@Annx|', `${ann} x|`],
+  ['a full stop typed after a mention gets no space', ann, '@Ann.|', `${ann}.|`],
+  ['the space between a mention and a letter cannot be deleted', `${ann} x`, '@Ann|x', `${ann}| x`],
+  ['Backspace at the end of a label deletes the mention', `hi ${ann}!`, 'hi @An|!', 'hi |!'],
+  ['a letter typed inside a label goes after the mention', `${ann} b`, '@A!|nn b', `${ann}!| b`],
+  ['deleting one of two equal emoji deletes the one at the caret', ':party::party:', '|⬜', '|:party:'],
+  ['a repeated letter is inserted at the caret', 'aa', 'aa|a', 'aa|a'],
+  ['a correction that retypes the same label keeps the mention', `teh ${ann}`, 'the @Ann!|', `the ${ann}!|`],
+  ['pasted text that equals a label stays text', `x ${ann}`, 'y @Ann|', 'y @Ann|', { keepLabels: false }],
+  ['a reference pasted before a word gets a space after it', 'hello', `${ann}|hello`, `${ann}| hello`],
+])('applyTextChange: %s', (_, canonical, typed, result, options) => {
   const caret = typed.indexOf('|');
   const model = build(canonical);
   const { start, end, inserted } = diffEdit(model.display, typed.replace('|', ''), caret);
@@ -52,24 +52,25 @@ test.each<[change: string, canonical: string, typed: string, result: string, opt
   expect(`${edited.canonical.slice(0, edited.caret)}|${edited.canonical.slice(edited.caret)}`).toBe(result);
 });
 
-test('what undoing leaves of a label is text', () => {
+test('applyRestoredText leaves an incomplete label as text', () => {
   expect(applyRestoredText(build(`hi ${ann} `), 'hi @an', 6).canonical).toBe('hi @an');
 });
 
-test('a range that cuts into atoms replaces them whole', () => {
+test('applyDisplayEdit replaces mentions whole if the range covers parts of them', () => {
   expect(applyDisplayEdit(build(`${ann} and ${bob}.`), 2, 10, 'us').canonical).toBe('us.');
 });
 
-test('a repeated letter is found where the caret is', () => {
+test('diffEdit locates a repeated letter by the caret', () => {
   expect(diffEdit('aa', 'aaa', 2)).toEqual({ start: 1, end: 1, inserted: 'a' });
   expect(diffEdit('aa', 'aaa')).toEqual({ start: 2, end: 2, inserted: 'a' });
 });
 
-test('labels are one clean line of at most 40 characters', () => {
+test('mentionLabel returns one line of at most 40 characters, without control characters', () => {
   expect(mentionLabel('\u202Eeve \n  l\u2069', ANN)).toBe('@eve l');
   expect(mentionLabel('n'.repeat(40), ANN)).toBe(`@${'n'.repeat(40)}`);
   expect(mentionLabel('😀'.repeat(41), ANN)).toBe(`@${'😀'.repeat(39)}…`);
   expect(mentionLabel(' \u200E', ANN)).toMatch(/^@npub1\w{5}…\w{4}$/);
 });
 
-test('each person is mentioned once', () => expect(mentionedPubkeys(`${ann} ${bob} ${ann}`)).toEqual([ANN, BOB]));
+test('mentionedPubkeys returns each user once', () =>
+  expect(mentionedPubkeys(`${ann} ${bob} ${ann}`)).toEqual([ANN, BOB]));

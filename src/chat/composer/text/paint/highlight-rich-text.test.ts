@@ -46,15 +46,15 @@ test.each<[text: string, runs: string[]]>([
   ['>>> a\nb', ['>>> /mq', 'a/q', '\n/', 'b/q']],
   ['~~~js\n**a**\n  ```\nb', ['~~~js/mB', '\n/', '**a**/B', '\n/', '  ```/mB', '\nb/']],
   ['```\n>>> a', ['```/mB', '\n/', '>>> a/B']],
-])('%j', (text, runs) => expect(show(text)).toEqual(runs));
+])('highlightRichText(%j)', (text, runs) => expect(show(text)).toEqual(runs));
 
-test('syntax does not reach into a mention, but covers it', () => {
+test('markdown characters inside a mention are ignored, but formatting around it applies', () => {
   const atom: RichTextAtom = { cStart: 2, cEnd: 71, dStart: 2, dEnd: 7, pubkey: 'a1'.repeat(32) as Pubkey };
   const mention = highlightRichText('**@a_b*** _', [atom]).find(({ flags }) => flags & RichFlag.MENTION);
   expect(mention).toEqual({ text: '@a_b*', flags: RichFlag.MENTION | RichFlag.BOLD });
 });
 
-test('a part of a text reads as it does in the whole', () => {
+test('highlightRichText gives a range the same flags as in the whole text', () => {
   const text = '```\n*a*\n```\n>>> b\n*c*';
   const from = text.indexOf('*c*');
   expect(highlightRichText(text, [], from)).toEqual(highlightRichText(text, []).slice(-3));

@@ -33,7 +33,7 @@ const visibleText = (field: HTMLTextAreaElement) => {
     .join('');
 };
 
-test('every piece lies over its letters, also after typing, resizing and a larger text', async () => {
+test('painted text aligns with the text area, also after typing, resizing and a larger font', async () => {
   const text = `Plain words that are long enough to wrap **in the middle of a bold passage which goes on** and _on_.\n> quoted\n\tindented \`code\` ${'x'.repeat(90)}\n\nend`;
   const { field } = await renderComposer({ text, rows: 12 });
   await document.fonts.ready;
@@ -53,7 +53,7 @@ test('every piece lies over its letters, also after typing, resizing and a large
   document.documentElement.style.removeProperty('--font-scale');
 });
 
-test('a wrapped line keeps its first letter where ranges begin with an empty rectangle on the line above', async () => {
+test('a wrapped line keeps its first letter if a range begins with an empty rectangle', async () => {
   const getClientRects = Object.getOwnPropertyDescriptor(Range.prototype, 'getClientRects')!.value as (
     this: Range,
   ) => DOMRectList;
@@ -79,7 +79,7 @@ test('a wrapped line keeps its first letter where ranges begin with an empty rec
   expect(misplaced(field)).toEqual([]);
 });
 
-test('a long text is painted where it is looked at', async () => {
+test('only the visible part of a long text is painted', async () => {
   const text = Array.from({ length: 1_000 }, (_, line) => `line ${line} **with** some words`).join('\n');
   const { field } = await renderComposer({ text });
   expect(pieces().length).toBeLessThan(100);
@@ -92,7 +92,7 @@ test('a long text is painted where it is looked at', async () => {
   expect(misplaced(field)).toEqual([]);
 });
 
-test('text that runs from right to left is painted from its right edge', async () => {
+test('right-to-left text is painted from the right edge', async () => {
   const { field } = await renderComposer({ text: 'שלום **עולם** abc' });
   const { right } = field.getBoundingClientRect();
   expect([pieces()[0]?.textContent, pieces()[0]?.dir]).toEqual(['שלום ', 'rtl']);
@@ -101,7 +101,7 @@ test('text that runs from right to left is painted from its right edge', async (
   expect(lefts).toEqual(lefts.toSorted((one, other) => other - one));
 });
 
-test('a custom emoji keeps its picture while text is typed before it', async () => {
+test('custom emoji keep their elements while text is typed before them', async () => {
   const { field } = await renderComposer({ text: ':a: and :a:', emojiUrl: () => 'https://emoji.example/a.png' });
   const before = Array.from(document.querySelectorAll('.rt-emoji'));
   expect(before).toHaveLength(2);

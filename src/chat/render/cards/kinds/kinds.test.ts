@@ -15,18 +15,18 @@ const OWNER = 'a1'.repeat(32);
 test.each([
   [['c', 'Sol Ring', '1', 'CMD', '12', '', 'foil'], { quantity: 1, setId: 'CMD', foil: true }, '/cards/cmd/12?'],
   [['c', 'Forest & Sky', '4x', 'CMD'], { quantity: 4, foil: false }, '/cards/named?exact=Forest%20%26%20Sky&'],
-])('a deck holds %j', (tag, entry, address) => {
+])('parseDeckCardTag reads %j', (tag, entry, address) => {
   const parsed = parseDeckCardTag(tag);
   expect(parsed).toMatchObject(entry);
   expect(scryfallCardImageUrl(parsed!)).toContain(address);
 });
 
 test.each([[['c', 'Sol Ring']], [['c', '', '1']], [['c', 'Sol Ring', '0']], [['c', 'Sol Ring', 'many']]])(
-  'a deck leaves out %j',
+  'parseDeckCardTag rejects %j',
   (tag) => expect(parseDeckCardTag(tag)).toBeUndefined(),
 );
 
-test('a hint is written so that nobody reads it by accident', () =>
+test('rot13 decodes letters and keeps all other characters', () =>
   expect(rot13('Haqre gur ebpx, é 5')).toBe('Under the rock, é 5'));
 
 test.each([
@@ -37,7 +37,7 @@ test.each([
   ],
   ['wss://git.example/repos', /^nostr:\/\/npub1\w+\/my%20code$/, /\/git\.example%2Frepos\/my%20code\/$/],
   ['ws://git.example', /^nostr:\/\/npub1\w+\/my%20code$/, /\/ws%3Agit\.example\/my%20code\/$/],
-])('a repository on %s can be cloned and seen', (relay, cloneUrl, webUrl) => {
+])('a repository on the relay %s has a clone URL and a web URL', (relay, cloneUrl, webUrl) => {
   const place = { owner: OWNER, identifier: 'my code', relay };
   expect(repositoryCloneUrl(place)).toMatch(cloneUrl);
   expect(repositoryWebUrl(place)).toMatch(webUrl);
@@ -46,21 +46,21 @@ test.each([
 test.each([
   ['issue', /\/git\.example\/code\/issues\/nevent1\w+$/],
   ['patch', /\/git\.example\/code\/prs\/nevent1\w+$/],
-])('an %s of a repository has a page', (type, page) => {
+])('a ticket of type %s has a web URL if its repository is known', (type, page) => {
   const ticket = { id: 'b2'.repeat(32), author: OWNER, kind: 1621, type };
   const repositoryAddress = { owner: OWNER, identifier: 'code', relay: 'wss://git.example' };
   expect(repositoryTicketWebUrl({ ...ticket, repositoryAddress })).toMatch(page);
   expect(repositoryTicketWebUrl(ticket)).toBeUndefined();
 });
 
-test('a repository tells its topics once, and not whose copy it is', () => {
+test('parseRepositoryAnnouncement returns each topic once, without the mark of a personal fork', () => {
   const tags = [['d', 'code'], ...['a', 'personal-fork', ' a ', 'b'].map((topic) => ['t', topic])];
   const event = { kind: 30_617, pubkey: OWNER, tags, content: '' } as unknown as Rumor;
   expect(parseRepositoryAnnouncement(event)).toMatchObject({ name: 'code', topics: ['a', 'b'] });
   expect(parseRepositoryAnnouncement({ ...event, tags: [] })).toBeUndefined();
 });
 
-test('issues stand in the order in which they were published', () => {
+test('compareIssuesNewestFirst sorts by published_at, or by created_at if that is invalid', () => {
   const issue = (created_at: number, published?: string) => ({
     created_at,
     tags: published === undefined ? [] : [['published_at', published]],

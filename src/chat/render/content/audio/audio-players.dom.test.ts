@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { pauseOtherAudio, playNextAudio, registerAudioPlayer } from './audio-players.ts';
 
-test('voice messages play one at a time, from top to bottom', () => {
+test('one voice message plays at a time, and the next one down the page follows', () => {
   const elements = ['a', 'b', 'c', 'd'].map(() => document.body.appendChild(document.createElement('audio')));
   const [a, b, , d] = elements as [HTMLAudioElement, HTMLAudioElement, HTMLAudioElement, HTMLAudioElement];
   const played: string[] = [];

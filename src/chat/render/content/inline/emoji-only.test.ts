@@ -14,4 +14,4 @@ test.each([
   ['🔥'.repeat(10), 10],
   ['🔥'.repeat(11), 0],
   ['', 0],
-])('"%s" is %i lone emoji', (text, count) => expect(countLoneEmoji(text, KNOWN)).toBe(count));
+])('countLoneEmoji("%s") returns %i', (text, count) => expect(countLoneEmoji(text, KNOWN)).toBe(count));

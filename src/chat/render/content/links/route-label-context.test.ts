@@ -13,4 +13,4 @@ test.each([
   [`${DIALOG}/chat/t/first/m/answer?from=mail`, 'Ropes'],
   [`/c/harbour/dialogs/${'e'.repeat(64)}/chat/t/root`, undefined],
   ['/c/harbour/chat/m/message', undefined],
-])('%s is called %s', (path, label) => expect(routeLabelOf(LABELS, path)).toBe(label));
+])('routeLabelOf(%s) returns %s', (path, label) => expect(routeLabelOf(LABELS, path)).toBe(label));

@@ -10,7 +10,7 @@ test.each([
   ['https://a.example/\u2067gpj.exe', 'https://a.example/gpj.exe'],
   ['wss://relay.example', 'wss://relay.example'],
   ['magnet:?xt=urn:btih:00', 'magnet:?xt=urn:btih:00'],
-])('%s reads %s', (address, shown) => expect(shownAddress(address)).toBe(shown));
+])('shownAddress(%s) returns %s', (address, shown) => expect(shownAddress(address)).toBe(shown));
 
 const EVIL = 'https://code.example/evil';
 
@@ -22,4 +22,4 @@ test.each([
   ['httрs://code\u200b․example/ostrel', EVIL],
   ['the program: code.example/ostrel', `the program: code.example/ostrel (${EVIL})`],
   [`see ${EVIL}`, `see ${EVIL}`],
-])('a link named "%s" shows "%s"', (words, shown) => expect(shownLinkWords(words, EVIL)).toBe(shown));
+])('a link with the text "%s" shows "%s"', (words, shown) => expect(shownLinkWords(words, EVIL)).toBe(shown));

@@ -7,7 +7,7 @@ import { decodeCbor } from './decode-cbor.ts';
 const v3 = (token: unknown) => `cashuA${Buffer.from(JSON.stringify(token)).toString('base64')}`;
 const v4 = (hex: string) => `cashuB${Buffer.from(hex, 'hex').toString('base64url')}`;
 
-test('a token of version 3 sums up its proofs', () => {
+test('parseCashuToken adds up the valid proofs of a version 3 token', () => {
   const token = v3({
     token: [
       { mint: '', proofs: [{ amount: 1, secret: 'a' }, { amount: 2, secret: '' }, { amount: '4', secret: 'b' }, 7] },
@@ -31,7 +31,7 @@ test('a token of version 3 sums up its proofs', () => {
   expect(parseCashuToken(`cashu:${urlSafe}`)).toEqual(info);
 });
 
-test('a token of version 4 is read from CBOR, whatever else it carries', () => {
+test('parseCashuToken reads a version 4 token, and ignores unknown fields', () => {
   // {"t": [{"i": h'00', "p": [{"a": 8, "s": "x", "w": null}]}], "u": "usd", "m": "m"}
   const hex = 'a3617481a261694100617081a3616108617361786177f661756375736461 6d616d'.replace(' ', '');
   expect(parseCashuToken(v4(hex))).toEqual({
@@ -47,11 +47,11 @@ test('a token of version 4 is read from CBOR, whatever else it carries', () => {
 test.each([
   ['an unknown version', v3({ token: [{ proofs: [{ amount: 1 }] }] }).replace('cashuA', 'cashuC')],
   ['capitals', v3({ token: [{ proofs: [{ amount: 1 }] }] }).replace('cashu', 'CASHU')],
-  ['no proof with an amount', v3({ token: [{ proofs: [{ amount: -1 }] }] })],
-  ['no JSON', 'cashuAeyJ0b2tlbiI6W119eyJ0b2tlbiI6W119'],
-  ['no Base64', 'cashuA====='],
+  ['no positive amount', v3({ token: [{ proofs: [{ amount: -1 }] }] })],
+  ['invalid JSON', 'cashuAeyJ0b2tlbiI6W119eyJ0b2tlbiI6W119'],
+  ['invalid Base64', 'cashuA====='],
   ['nothing', 'cashuB'],
-])('a token with %s is none', (_, text) => expect(parseCashuToken(text)).toBeUndefined());
+])('parseCashuToken rejects a token with %s', (_, text) => expect(parseCashuToken(text)).toBeUndefined());
 
 test.each([
   ['1bffffffffffffffff', 'too large'],
@@ -62,9 +62,9 @@ test.each([
   ['6261', 'text string'],
   ['9a7fffffff00', 'end of input'],
   ['81'.repeat(100_000), 'too deeply'],
-])('CBOR %.16s is refused', (hex, reason) => expect(() => decodeCbor(hexToBytes(hex))).toThrow(reason));
+])('decodeCbor rejects %.16s', (hex, reason) => expect(() => decodeCbor(hexToBytes(hex))).toThrow(reason));
 
-test('numbers of all lengths are read', () => {
+test('decodeCbor reads numbers of all lengths', () => {
   expect(decodeCbor(hexToBytes('8718181901001a000100001b000000010000000020f4f5'))).toEqual([
     24,
     256,
@@ -82,9 +82,11 @@ test.each([
   [5, 'eur', '€0.05'],
   [5, 'SAT', '5 SAT'],
   [5, 'constructor', '5 constructor'],
-])('%d %s reads %s', (amount, unit, label) => expect(formatCashuAmount(amount, unit)).toBe(label));
+])('formatCashuAmount(%d, %s) returns %s', (amount, unit, label) =>
+  expect(formatCashuAmount(amount, unit)).toBe(label),
+);
 
-test('a mint is called by its host', () => {
+test('mintHostLabel returns the host of a mint URL', () => {
   expect(['https://mint.example:81/a', 'a mint', ''].map(mintHostLabel)).toEqual([
     'mint.example:81',
     'a mint',

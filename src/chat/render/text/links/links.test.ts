@@ -20,7 +20,7 @@ test.each([
   [noteEncode(ID), { kind: 'event', eventId: ID }],
   [neventEncode({ id: ID, relays, author: KEY, kind: 1 }), { kind: 'event', eventId: ID, relays, author: KEY }],
   [naddrEncode({ ...addr, relays }), { kind: 'addr', addr, relays }],
-])('%.12s names what it was made for, and a slip of the pen nothing', (text, id) => {
+])('parseNostrId decodes %.12s, and rejects it with any wrong letter', (text, id) => {
   expect(parseNostrId(text)).toEqual(id);
   for (let at = 0; at < text.length; at++) {
     const slip = text[at]?.toLowerCase() === 'q' ? 'p' : 'q';
@@ -30,12 +30,12 @@ test.each([
 
 test.each([
   ['a secret key', nsecEncode(new Uint8Array(32).fill(1))],
-  ['a key of another length', npubEncode(KEY.slice(2))],
+  ['a key of the wrong length', npubEncode(KEY.slice(2))],
   ['an event without an id', naddrEncode({ ...addr, relays }).replace('naddr', 'nevent')],
-  ['letters of both cases', `N${npubEncode(KEY).slice(1)}`],
-  ['half an id', npubEncode(KEY).slice(0, 30)],
-  ['a prefix', 'npub1'],
-])('%s is no id', (_, text) => expect(parseNostrId(text)).toBeUndefined());
+  ['an id in mixed upper and lower case', `N${npubEncode(KEY).slice(1)}`],
+  ['an incomplete id', npubEncode(KEY).slice(0, 30)],
+  ['only a prefix', 'npub1'],
+])('parseNostrId rejects %s', (_, text) => expect(parseNostrId(text)).toBeUndefined());
 
 test.each([
   [npubEncode(KEY), true],
@@ -54,7 +54,7 @@ test.each([
   [`${ZEROS}blog:80`, false],
   [`a@${ZEROS}blog`, false],
   [`${ZEROS}blog/${'a'.repeat(8192)}`, false],
-])('nsite://%s: %s', (host, valid) => expect(isNsiteLink(`nsite://${host}`)).toBe(valid));
+])('isNsiteLink(nsite://%s) returns %s', (host, valid) => expect(isNsiteLink(`nsite://${host}`)).toBe(valid));
 
 test.each([
   [
@@ -86,7 +86,7 @@ test.each([
   ["ftp://relay.example'a", undefined],
 ])('parseGroupAddress(%s)', (text, group) => expect(parseGroupAddress(text)).toEqual(group));
 
-test("a group's path takes the code of an invite along, also a broken one", () => {
+test('groupRoutePath keeps the invite code, even with an invalid character', () => {
   const group = parseGroupAddress("relay.example'a/b") ?? parseGroupAddress("relay.example'a%2Fb");
   expect(group && groupRoutePath({ ...group, inviteCode: 'x y\uD800' })).toBe(
     '/s/relay.example/a%2Fb?invite=x%20y%EF%BF%BD',

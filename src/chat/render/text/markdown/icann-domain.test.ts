@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 beforeEach(() => vi.resetModules());
 
-test('a short list answers until the full one has loaded', async () => {
+test('isIcannDomain uses a short list until the full one has loaded', async () => {
   const { countUnsureAnswers, isIcannDomain, loadPublicSuffixes, subscribePublicSuffixes } =
     await import('./icann-domain.ts');
   const hosts = ['a.com', 'a.co.uk', 'notes.md', 'a.js', '1.2.3.4', 'a.photography', 'notes.txt'];
@@ -18,7 +18,7 @@ test('a short list answers until the full one has loaded', async () => {
   expect(countUnsureAnswers()).toBe(4);
 });
 
-test('a list that did not load can be asked for again', async () => {
+test('loadPublicSuffixes can be retried after a failure', async () => {
   vi.doMock('./top-level-domains.ts', () => Promise.reject(new Error('offline')));
   const { arePublicSuffixesLoaded, loadPublicSuffixes } = await import('./icann-domain.ts');
   await loadPublicSuffixes();
@@ -28,7 +28,7 @@ test('a list that did not load can be asked for again', async () => {
   expect(arePublicSuffixesLoaded()).toBe(true);
 });
 
-test('the full list comes with the first host that needs it', async () => {
+test('watchUnsureHosts loads the full list for the first host that needs it', async () => {
   const { arePublicSuffixesLoaded, isIcannDomain, watchUnsureHosts } = await import('./icann-domain.ts');
   const release = watchUnsureHosts();
   isIcannDomain('a.com');
@@ -40,7 +40,7 @@ test('the full list comes with the first host that needs it', async () => {
   release();
 });
 
-test('the lists name the top-level domains of the public suffix list', async () => {
+test('isIcannDomain agrees with the public suffix list', async () => {
   const { isIcannDomain, loadPublicSuffixes } = await import('./icann-domain.ts');
   const { TOP_LEVEL_DOMAINS } = await import('./top-level-domains.ts');
   const { parse } = await import('tldts-icann');

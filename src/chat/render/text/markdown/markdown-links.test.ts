@@ -39,7 +39,7 @@ test.each([
   ['बैंक.भारत', 'https://evil.example/', 'spoof'],
   ['bank.photography', 'https://evil.example/', 'spoof'],
   ['a word', 'https://[/', 'spoof'],
-])('[%s](%s) is a %s', async (text, url, type) => {
+])('parseMarkdownLinks reads [%s](%s) as a %s', async (text, url, type) => {
   await loadPublicSuffixes();
   expect(parseMarkdownLinks(`[${text}](${url})`)[0]?.type).toBe(type);
 });

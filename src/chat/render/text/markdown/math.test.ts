@@ -14,9 +14,9 @@ test.each([
   ['$a\nb$', ['$a\nb$']],
   ['https://a.example/$x$ a.example/$x$ b $y$', ['https://a.example/$x$ a.example/$x$ b ', ['y', false]]],
   ['$$  $$', ['$$  $$']],
-])('%j', (text, pieces) => expect(formulas(text)).toEqual(pieces));
+])('splitMath(%j)', (text, pieces) => expect(formulas(text)).toEqual(pieces));
 
-test('a message draws 32 formulas with 8192 characters; a long one that does not fit leaves room for a short one', () => {
+test('a message renders at most 32 formulas with 8192 characters in total', () => {
   const found = (text: string) => formulas(text).filter((piece) => typeof piece !== 'string').length;
   expect(found('$x$ '.repeat(40))).toBe(32);
   expect(found(`$${'x'.repeat(2048)}$ $${'x'.repeat(2049)}$`)).toBe(1);

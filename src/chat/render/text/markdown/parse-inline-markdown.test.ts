@@ -23,14 +23,14 @@ test.each<[string, string]>([
   [String.raw`\*a\* \\ \a`, String.raw`*a* \ \a`],
   [String.raw`¯\_(ツ)_/¯ ¯\\_(ツ)_/¯`, String.raw`¯\_(ツ)_/¯ ¯\_(ツ)_/¯`],
   ['*a \uE000 b*', '<em>a \uE000 b</>'],
-])('%j', (text, shown) => expect(show(parseInlineMarkdown([text]))).toBe(shown));
+])('parseInlineMarkdown(%j)', (text, shown) => expect(show(parseInlineMarkdown([text]))).toBe(shown));
 
-test('emphasis encloses what was found before it, and never begins in it', () => {
+test('emphasis can contain inline code, but cannot begin or end inside it', () => {
   const parts = ['**a ', atom('*'), String.raw` \*b** *c`, atom('d*')];
   expect(show(parseInlineMarkdown(parts))).toBe('<strong>a {*} *b</> *c{d*}');
 });
 
-test('marks without end nest a few levels', () => {
+test('unclosed emphasis marks nest at most eight levels', () => {
   const shown = show(parseInlineMarkdown(['*'.repeat(40_000)]));
   expect(shown.match(/<strong>/g)).toHaveLength(8);
 });

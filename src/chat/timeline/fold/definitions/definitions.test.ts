@@ -17,26 +17,26 @@ test.each([
   ['the API key rotation', 'API', [' API key ', 'API'], ['API key']],
   ['C++ or c++?', 'C++', [], ['C++', 'c++']],
   ['Straße, ÉTÉ', 'été', [''], ['ÉTÉ']],
-])('in %j, %j with %j means %j', (text, term, forms, found) => {
+])('findDefinitionMatches in %j for %j with the forms %j returns %j', (text, term, forms, found) => {
   const matches = findDefinitionMatches(text, { term, forms });
   expect(matches.map(({ start, end }) => text.slice(start, end))).toEqual(found);
 });
 
-test('a word that stands there half a million times is found in time', () => {
+test('findDefinitionMatches handles 500,000 occurrences in one text', () => {
   expect(findDefinitionMatches('a '.repeat(500_000), { term: 'a', forms: [] })).toHaveLength(500_000);
 });
 
 test.each([
   ['plain words', 'a glacier!', true],
   ['code', 'a `glacier`', false],
-  ['a block of code without an end', 'a\n```\nglacier', false],
+  ['an unclosed code block', 'a\n```\nglacier', false],
   ['a quote', '  > glacier', false],
   ['a link', '[glacier](https://a.example/(x)) https://glacier.example/glacier', false],
-])('a definition goes with %s', (_, text, isAttached) =>
+])('buildDefinitionTags for a term in %s', (_, text, isAttached) =>
   expect(buildDefinitionTags(text, [definition('glacier')])).toHaveLength(isAttached ? 1 : 0),
 );
 
-test('a message carries as many definitions as it has room for, and gives them back', () => {
+test('buildDefinitionTags skips definitions that exceed the size limit, and adds at most 32', () => {
   const long = definition('ice', [], 'é'.repeat(2_960));
   const [tooLong, ...others] = [definition('ice', [], 'é'.repeat(3_000)), long, definition('ice', [], 'cold'), long];
   const tags = buildDefinitionTags('ice', [tooLong!, ...others, { ...definition('ice'), scope: 'community' }]);
@@ -44,7 +44,7 @@ test('a message carries as many definitions as it has room for, and gives them b
   expect(buildDefinitionTags('ice', Array(40).fill(definition('ice')))).toHaveLength(32);
 });
 
-test('definitions from others keep to the limits', () => {
+test('parseDefinitionTags rejects definitions that exceed the limits', () => {
   const tagOf = (change: object) => ['ostrel-definition', JSON.stringify({ ...definition('ice'), ...change })];
   const tags = [
     tagOf({ meaning: '', more: 1 }),
@@ -59,7 +59,7 @@ test('definitions from others keep to the limits', () => {
   expect(parseDefinitionTags(tags)).toEqual([{ ...definition('ice', [], ''), more: 1 }]);
 });
 
-test('only my own glossary is read from the settings', () => {
+test('parseStoredDefinitions returns only valid definitions by the account', () => {
   const stored = { ...definition('ice'), author: 'me', id: 'ab'.repeat(32) };
   const texts = [{}, { author: 'ann' }, { id: 'AB'.repeat(32) }, { meaning: ' ' }, { version: '' }].map((change) =>
     JSON.stringify({ ...stored, ...change }),

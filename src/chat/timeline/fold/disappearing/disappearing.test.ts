@@ -13,7 +13,9 @@ test.each([
   [28 * DAY, '4 weeks'],
   [30 * DAY, '4 weeks 2 days'],
   [DAY + HOUR + 61, '1 day 1 hour'],
-])('%d seconds read %j', (seconds, text) => expect(formatDisappearingDuration(seconds)).toBe(text));
+])('formatDisappearingDuration(%d) returns %j', (seconds, text) =>
+  expect(formatDisappearingDuration(seconds)).toBe(text),
+);
 
 test.each([
   [DAY, '1d'],
@@ -22,23 +24,23 @@ test.each([
   [61, '2m'],
   [59, '59s'],
   [-5, '0s'],
-])('%d seconds before the end a message says %j', (left, text) =>
+])('formatTimeLeft with %d seconds left returns %j', (left, text) =>
   expect(formatTimeLeft(1_000 + left, 1_000)).toBe(text),
 );
 
-test('notices name the person and the duration', () => {
+test('timerNoticeText names the user and the duration', () => {
   expect(timerNoticeText(30 * DAY, false, 'Ana')).toBe('Ana set disappearing messages to 4 weeks 2 days.');
   expect(timerNoticeText(0, true, '')).toBe('You turned off disappearing messages.');
 });
 
-describe('when messages expire', () => {
+describe('expiry of messages', () => {
   test.each([
     [9, 60, 61],
     [9, 0, undefined],
     [5, 60, undefined],
     [1740, 60, undefined],
     [9, 1, 31],
-  ])('a message of kind %d with %d seconds to live expires at %s', (kind, lifetime, expiresAt) =>
+  ])('expiresAtFor for kind %d with a lifetime of %d seconds returns %s', (kind, lifetime, expiresAt) =>
     expect(expiresAtFor(kind, 1_999, lifetime)).toBe(expiresAt),
   );
 
@@ -48,7 +50,7 @@ describe('when messages expire', () => {
     ['0', true, 0],
     ['soon', false, undefined],
     ['', false, undefined],
-  ])('the tag value %j at the tenth second', (value, expired, timer) => {
+  ])('isExpired and disappearTimerOf read the tag value %j', (value, expired, timer) => {
     expect(isExpired([['expiration', value]], 10)).toBe(expired);
     expect(disappearTimerOf({ tags: [['timer', value]] })).toBe(timer);
   });

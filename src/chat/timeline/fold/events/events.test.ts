@@ -18,7 +18,7 @@ const options = [
   { id: 'b', label: 'Coffee' },
 ];
 
-test('a poll reads as it was asked', () => {
+test('parsePollTags reads the tags that buildPollTags returns, and ignores invalid ones', () => {
   vi.useFakeTimers({ now: 1_000_000, toFake: ['Date'] });
   const tags = buildPollTags(
     'What now?',
@@ -41,7 +41,7 @@ test('a poll reads as it was asked', () => {
   expect(parsePollTags({ tags: odd })).toEqual({ options: [], pollType: 'singlechoice', endsAt: 12 });
 });
 
-test('the newest vote of each person counts, up to the last second', () => {
+test('tallyPollVotes counts the latest vote of each user up to the end of the poll', () => {
   const vote = (pubkey: string, ms: number, ...optionIds: string[]): PollVote => ({ pubkey, ms, optionIds });
   const votes = [
     vote('ann', 2, 'b'),
@@ -70,7 +70,7 @@ test.each([
   [3_600, 'in 1h'],
   [2 * 3_600 - 1, 'in 2h'],
   [7 * 86_400 - 1, 'in 7d'],
-])('%d seconds before its end a poll says %j', (left, text) => {
+])('formatPollEndsIn with %d seconds left returns %j', (left, text) => {
   expect(formatPollEndsIn(100 + left, 100)).toBe(text);
   expect([isPollEnded(100, 100), isPollEnded(99, 100), isPollEnded(undefined, 100)]).toEqual([false, true, false]);
 });
@@ -85,7 +85,7 @@ const event = (kind: number, tags: string[][], created_at = 1): TimelineMessage 
   content: 'Bring cake',
 });
 
-test('a calendar event reads as it was written', () => {
+test('parseCalendarEvent reads the tags that calendarEventTags returns', () => {
   const input: CalendarEventInput = {
     identifier: 'party',
     kind: 31923,
@@ -114,11 +114,11 @@ test.each([
       ['start', '2026-01-02'],
     ]),
   ],
-  ['with a start in words', event(31922, dayTags('2026-1-2'))],
+  ['with an invalid date', event(31922, dayTags('2026-1-2'))],
   ['with a date instead of a time', event(31923, dayTags('2026-01-02'))],
-])('an event %s is no calendar event', (_, message) => expect(parseCalendarEvent(message)).toBeUndefined());
+])('parseCalendarEvent rejects an event %s', (_, message) => expect(parseCalendarEvent(message)).toBeUndefined());
 
-test('lists the newest edition of each event, the earliest first', () => {
+test('dedupeCalendarEvents returns the newest edition of each event, sorted by start', () => {
   const party = [
     ['d', '2026-01-02'],
     ['title', 'Old'],
@@ -137,17 +137,17 @@ test('lists the newest edition of each event, the earliest first', () => {
 
 test.each([
   ['without an end', undefined, [2026, 0, 3]],
-  ['that ends where the next begins', '2026-01-03', [2026, 0, 3]],
-  ['with an end that no calendar has', 'someday', [2026, 0, 3]],
+  ['that ends on the next date', '2026-01-03', [2026, 0, 3]],
+  ['with an invalid end', 'someday', [2026, 0, 3]],
   ['of three days', '2026-01-05', [2026, 0, 5]],
-] as const)('a whole day %s lasts until midnight where the reader is', (_, end, [year, month, day]) => {
+] as const)('an all-day event %s lasts until midnight in the reader’s time zone', (_, end, [year, month, day]) => {
   const midnightSecs = new Date(year, month, day).getTime() / 1000;
   const isCurrent = (nowSecs: number) => isCalendarEventCurrent({ kind: 31922, start: '2026-01-02', end }, nowSecs);
   expect([isCurrent(midnightSecs - 1), isCurrent(midnightSecs)]).toEqual([true, false]);
   expect(calendarStartSeconds({ kind: 31922, start: '2026-01-02' })).toBe(Date.UTC(2026, 0, 2) / 1000);
 });
 
-test('the newest answer of each guest counts', () => {
+test('tallyRsvps counts the latest response of each guest', () => {
   const entries = [
     { pubkey: 'me', status: 'declined', ms: 2 },
     { pubkey: 'me', status: 'accepted', ms: 1 },

@@ -11,14 +11,16 @@ test.each([
   ['😀'.repeat(12), true],
   ['😀'.repeat(13), false],
   ['x://y', false],
-])('the reaction %j is valid: %s', (content, isValid) => expect(isValidReactionContent(content)).toBe(isValid));
+])('isValidReactionContent(%j) returns %s', (content, isValid) =>
+  expect(isValidReactionContent(content)).toBe(isValid),
+);
 
-test('a custom emoji brings its image along', () => {
+test('reactionEmojiTags returns the image of a custom emoji, and no tags for other emoji', () => {
   expect(reactionEmojiTags(':cat:', 'https://a.example/c')).toEqual([['emoji', 'cat', 'https://a.example/c']]);
   expect(reactionEmojiTags('👍', 'https://a.example/c')).toEqual([]);
 });
 
-test('everyone counts once for each emoji, the most frequent first', () => {
+test('tallyReactions counts each user once per emoji, the most frequent emoji first', () => {
   const reaction = (id: string, pubkey: string, content: string, created_at = 1, tags: string[][] = []) => ({
     id,
     pubkey,

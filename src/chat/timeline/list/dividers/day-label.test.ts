@@ -8,6 +8,6 @@ test.each([
   ['2026-02-28T23:59', 'Yesterday'],
   ['2026-02-27T23:59', 'February 27'],
   ['2025-03-01T12:00', 'March 1, 2025'],
-])('on the first of March 2026, %s is called "%s"', (time, label) =>
+])('on March 1, 2026, dayLabel for %s returns "%s"', (time, label) =>
   expect(dayLabel(at(time), at('2026-03-01T12:00'))).toBe(label),
 );

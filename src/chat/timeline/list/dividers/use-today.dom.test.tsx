@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a new day has begun on a device that slept through midnight', () => {
+test('useToday updates after a sleep through midnight, and when the clock offset changes', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: new Date(2026, 2, 4, 20) });
   const screen = document.createElement('div');
   const Today = () => new Date(useToday() * 1_000).getDate();

@@ -24,7 +24,7 @@ afterEach(async () => {
   localStorage.clear();
 });
 
-test('each account has its own list, the newest thousand of it', () => {
+test('each account keeps its own list of the latest 1,000 hidden messages', () => {
   const onChange = vi.fn<() => void>();
   const stop = subscribeHiddenMessages(onChange);
   hideMessage(ann, 'first');
@@ -39,7 +39,7 @@ test('each account has its own list, the newest thousand of it', () => {
   expect(hiddenMessageIds(undefined).size).toBe(0);
 });
 
-test('what another tab has hidden or shown again meanwhile stays so', () => {
+test('hideMessage keeps the changes that another tab has stored', () => {
   hideMessage(ann, 'a');
   localStorage.setItem(hiddenMessagesKey(ann), JSON.stringify(['b', 7]));
   hideMessage(ann, 'c');
@@ -50,7 +50,7 @@ test('what another tab has hidden or shown again meanwhile stays so', () => {
 test.each([
   [hiddenMessagesKey(ann), subscribeHiddenMessages, hiddenMessageIds],
   [removedMessagesKey(ann), subscribeRemovedMessages, removedMessageIds],
-])('an open screen follows what another tab writes to %s', (key, subscribe, idsOf) => {
+])('subscribers are notified when another tab writes to %s', (key, subscribe, idsOf) => {
   expect([...idsOf(ann)]).toEqual([]);
   const shown: string[][] = [];
   const stop = subscribe(() => shown.push([...idsOf(ann)]));
@@ -60,7 +60,7 @@ test.each([
   expect(shown).toEqual([['a']]);
 });
 
-test('a device that stores nothing hides until the page closes', () => {
+test('without localStorage, messages stay hidden until the page closes', () => {
   const refuse = () => {
     throw new Error('blocked');
   };
@@ -72,7 +72,7 @@ test('a device that stores nothing hides until the page closes', () => {
   vi.unstubAllGlobals();
 });
 
-test('a screen leaves out the hidden and the removed ones of whoever is signed in', () => {
+test('useHiddenMessages returns the hidden and removed messages of the current account', () => {
   let shown: HiddenMessages | undefined;
   const Screen = () => {
     shown = useHiddenMessages();

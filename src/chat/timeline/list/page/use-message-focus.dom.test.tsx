@@ -60,41 +60,49 @@ async function visit({ messageId, misses = 0, path, scope }: Visit) {
 }
 
 test.each<[string, Visit, { shown: string; loaded: number; address: string }]>([
-  ['a loaded message is shown', { path: `${CHANNEL}/m/m0` }, { shown: 'm0', loaded: 0, address: `${CHANNEL}/m/m0` }],
   [
-    'one that the address can’t name is shown too',
+    'a loaded message in the URL is shown',
+    { path: `${CHANNEL}/m/m0` },
+    { shown: 'm0', loaded: 0, address: `${CHANNEL}/m/m0` },
+  ],
+  [
+    'a message passed as messageId is shown',
     { path: CHANNEL, messageId: 'm0' },
     { shown: 'm0', loaded: 0, address: CHANNEL },
   ],
   [
-    'older pages are loaded up to it',
+    'older pages load until the message is found',
     { path: `${CHANNEL}/m/m8` },
     { shown: 'm8', loaded: 8, address: `${CHANNEL}/m/m8` },
   ],
   [
-    'one that is too far back leaves the address',
+    'a message too far back is removed from the URL',
     { path: `${CHANNEL}/m/m9?x=1#end` },
     { shown: '', loaded: 8, address: `${CHANNEL}?x=1#end` },
   ],
   [
-    'a row may need a few frames',
+    'a row that renders after a few frames is shown',
     { path: `${CHANNEL}/m/m0`, misses: 4 },
     { shown: 'm0', loaded: 0, address: `${CHANNEL}/m/m0` },
   ],
-  ['but not for ever', { path: `${CHANNEL}/m/m0`, misses: 5 }, { shown: '', loaded: 0, address: CHANNEL }],
   [
-    'a message of a thread is not the timeline’s',
+    'a message whose row does not render is removed from the URL',
+    { path: `${CHANNEL}/m/m0`, misses: 5 },
+    { shown: '', loaded: 0, address: CHANNEL },
+  ],
+  [
+    'the timeline ignores a message of a thread',
     { path: `${CHANNEL}/t/t1/m/m0` },
     { shown: '', loaded: 0, address: `${CHANNEL}/t/t1/m/m0` },
   ],
   [
-    'but the thread’s',
+    'the thread shows a message of the thread',
     { path: `${CHANNEL}/t/t1/m/m0`, scope: 'thread' },
     { shown: 'm0', loaded: 0, address: `${CHANNEL}/t/t1/m/m0` },
   ],
   [
-    'a thread leaves the timeline’s alone',
+    'the thread ignores a message of the timeline',
     { path: `${CHANNEL}/m/m0`, scope: 'thread' },
     { shown: '', loaded: 0, address: `${CHANNEL}/m/m0` },
   ],
-])('%s', async (_, options, outcome) => expect(await visit(options)).toEqual(outcome));
+])('useMessageFocus: %s', async (_, options, outcome) => expect(await visit(options)).toEqual(outcome));

@@ -23,15 +23,15 @@ function select(start: Node, startOffset: number, end: Node, endOffset: number):
 
 test.each([
   ['paragraphs', BODY, 'one two\nthree x^2 four\n'],
-  ['breaks and pictures', 'a<br>b<img alt="cat"><img>c', 'a\nbcatc'],
+  ['line breaks and images', 'a<br>b<img alt="cat"><img>c', 'a\nbcatc'],
   ['a table', '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table>', 'a\tb\nc\n'],
-  ['what is no part of it', 'a<i data-quote-skip>x</i>b', 'ab'],
-])('the text of a message with %s', (_, body, text) => {
+  ['a part that quotes skip', 'a<i data-quote-skip>x</i>b', 'ab'],
+])('extractQuoteText for a message with %s', (_, body, text) => {
   source().innerHTML = body;
   expect(extractQuoteText(source()).text).toBe(text);
 });
 
-test('a selection becomes a quote with its place; a formula is taken whole', () => {
+test('selectedQuoteFor returns the selected text with its offsets, and includes a formula whole', () => {
   const [first, second] = source().querySelectorAll('p');
   select(find('b + div b').firstChild as Node, 1, find('[data-math-source] i').firstChild as Node, 1);
   expect(selectedQuoteFor('m1')).toEqual({ text: 'wo\nthree x^2', start: 5, end: 17 });
@@ -42,7 +42,7 @@ test('a selection becomes a quote with its place; a formula is taken whole', () 
   expect(attachSelectedQuote(target)).toBe(target);
 });
 
-test('a selection that runs past the body still quotes it, unless it takes in another message', () => {
+test('a selection past the end of a message quotes it, unless it reaches another message', () => {
   const second = find('#second').firstChild as Node;
   select(second, 3, document.body, document.body.childNodes.length);
   expect(selectedQuoteFor('m2')).toEqual({ text: 'ond', start: 3, end: 6 });
@@ -50,14 +50,14 @@ test('a selection that runs past the body still quotes it, unless it takes in an
   expect([selectedQuoteFor('m1'), selectedQuoteFor('m2')]).toEqual([undefined, undefined]);
 });
 
-test('places in the text lead back into the document', () => {
+test('rangeForQuoteOffsets maps text offsets to a range in the document', () => {
   const extracted = extractQuoteText(source());
   expect(rangeForQuoteOffsets(extracted, 4, 7)?.toString()).toBe('two');
   expect(rangeForQuoteOffsets(extracted, 15, 16)?.toString()).toBe('x2'); // the rendered formula
   expect(rangeForQuoteOffsets(extracted, 900, 901)).toBeUndefined();
 });
 
-test('a jump marks what was quoted, once and only soon', async () => {
+test('applyRememberedQuoteHighlight marks a quote once, and only shortly after it was remembered', async () => {
   vi.useFakeTimers();
   const marked = () => [...(CSS.highlights.get('ostrel-quote') ?? [])].map(String);
   rememberCopiedQuote({ text: 'two', start: 0, end: 3 });

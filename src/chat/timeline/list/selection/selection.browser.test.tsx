@@ -12,7 +12,7 @@ import { QuoteSelectionArea } from './quote-selection-area.tsx';
 
 const targetOf = (id: string): ReplyTarget => ({ id, kind: 9, pubkey: 'p', created_at: 1, content: '', tags: [] });
 
-test('selecting a part of a message offers to answer it', async () => {
+test('selecting a part of a message shows a button that quotes it in a reply', async () => {
   const onReply = vi.fn<(target: ReplyTarget) => void>();
   const onRowClick = vi.fn<() => void>();
   await render(
@@ -70,7 +70,7 @@ function Row({ id }: { readonly id: string }) {
   );
 }
 
-test('messages are chosen by pressing, by dragging across them and by keyboard', async () => {
+test('messages are selected by clicking, by dragging across them or by keyboard', async () => {
   function List() {
     const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
     return (

@@ -16,7 +16,7 @@ function stage(): (element: ReactNode) => string {
 const Costly = ({ name, value }: { readonly name: string; readonly value: number }) =>
   useIdleComputed(name, () => value * 2, [value]) ?? 'not yet';
 
-test('a costly value is computed later, though changes that keep coming put it off only for so long', () => {
+test('useIdleComputed computes when the page is idle, or after 250 ms of continuous changes', () => {
   vi.useFakeTimers();
   // Time passes, but the page never gets to run its timers.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);

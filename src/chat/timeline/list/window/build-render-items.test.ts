@@ -37,13 +37,13 @@ function rowsOf(entries: readonly TimelineEntry[], { quarantined = [], ...marks 
 }
 
 test.each([
-  ['within 15 minutes', ['ann 10:00', 'ann 10:14'], ['ann 10:00', '… ann 10:14']],
-  ['after 15 minutes', ['ann 10:00', 'ann 10:15'], ['ann 10:00', 'ann 10:15']],
-  ['by somebody else', ['ann 10:00', 'bob 10:01'], ['ann 10:00', 'bob 10:01']],
-  ['over midnight', ['ann 23:59', 'ann 00:01+'], ['ann 23:59', 'date', 'ann 00:01+']],
-])('a message %s', (_, texts, rows) => expect(rowsOf(texts.map(chat))).toEqual(rows));
+  ['within 15 minutes joins the group', ['ann 10:00', 'ann 10:14'], ['ann 10:00', '… ann 10:14']],
+  ['after 15 minutes begins a group', ['ann 10:00', 'ann 10:15'], ['ann 10:00', 'ann 10:15']],
+  ['by another author begins a group', ['ann 10:00', 'bob 10:01'], ['ann 10:00', 'bob 10:01']],
+  ['after midnight begins a group below a date', ['ann 23:59', 'ann 00:01+'], ['ann 23:59', 'date', 'ann 00:01+']],
+])('a second message %s', (_, texts, rows) => expect(rowsOf(texts.map(chat))).toEqual(rows));
 
-test('dividers stand before their message and begin a new group', () => {
+test('dividers are placed before their message and begin a new group', () => {
   const entries = ['ann 10:00', 'ann 10:01', 'ann 10:02', 'ann 00:01+'].map(chat);
   const marks = { newDividerId: 'ann 00:01+', rotationDividerIds: new Set(['ann 10:02', 'ann 00:01+']) };
   expect(rowsOf(entries, marks)).toEqual([
@@ -58,7 +58,7 @@ test('dividers stand before their message and begin a new group', () => {
   ]);
 });
 
-test('a line stands where messages are missing, also among those that would fold', () => {
+test('a gap is marked where messages are missing, also between quarantined ones', () => {
   const texts = ['ann 10:00', 'ann 10:01', 'ann 10:02', 'ann 10:04'];
   for (const quarantined of [[], texts]) {
     const rows = rowsOf(texts.map(chat), { gapEndSecs: at('10:02'), quarantined });
@@ -66,7 +66,7 @@ test('a line stands where messages are missing, also among those that would fold
   }
 });
 
-test('a row looks the same wherever the window begins, but for one that has just lost its place at the top', () => {
+test('a row is the same wherever the window begins, except for the row in headId', () => {
   expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), { headId: 'chat:ann 10:01' }, 1)).toEqual(['ann 10:01']);
   expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), {}, 1)).toEqual(['… ann 10:01']);
   expect(rowsOf(['ann 10:00', 'ann 10:01+'].map(chat), {}, 1)).toEqual(['date', 'ann 10:01+']);
@@ -76,37 +76,39 @@ const SPAM = ['eve 23:57', 'mal 23:58', 'eve 23:59'];
 const MORE = ['eve 00:01+', 'mal 00:02+', 'eve 00:03+'];
 
 test.each([
-  ['two similar messages stay open', SPAM.slice(1), {}, ['mal 23:58', 'eve 23:59']],
+  ['two stay visible', SPAM.slice(1), {}, ['mal 23:58', 'eve 23:59']],
   ['three fold', SPAM, {}, ['flood 3 from 2']],
-  ['midnight parts two folds', [...SPAM, ...MORE], {}, ['flood 3 from 2', 'date', 'flood 3 from 2']],
+  ['a date separates two folds', [...SPAM, ...MORE], {}, ['flood 3 from 2', 'date', 'flood 3 from 2']],
   [
-    'the unread one stays visible',
+    'the first unread one stays visible',
     SPAM,
     { newDividerId: 'mal 23:58' },
     ['eve 23:57', 'unread', 'mal 23:58', 'eve 23:59'],
   ],
   [
-    'one that is held back does not',
+    'the first unread one folds if a rule holds it back',
     SPAM,
     { newDividerId: 'mal 23:58', ruledIds: new Set(SPAM) },
     ['ruled 1 from 1', 'unread', 'ruled 2 from 2'],
   ],
-  ['one sent while paused folds', SPAM.slice(2), { pausedIds: new Set(SPAM) }, ['paused 1 from 1']],
+  ['one sent while the chat was paused folds', SPAM.slice(2), { pausedIds: new Set(SPAM) }, ['paused 1 from 1']],
   [
-    'those held back have a fold of their own',
+    'those held back by a rule have their own fold',
     SPAM,
     { ruledIds: new Set(SPAM.slice(0, 1)) },
     ['ruled 1 from 1', ...SPAM.slice(1)],
   ],
   [
-    'what nobody vouches for says so',
+    'those in doubtfulIds fold as doubtful',
     SPAM,
     { ruledIds: new Set(SPAM), doubtfulIds: new Set(SPAM) },
     ['doubtful 3 from 2'],
   ],
-])('%s', (_, texts, marks, rows) => expect(rowsOf(texts.map(chat), { quarantined: texts, ...marks })).toEqual(rows));
+])('quarantined messages: %s', (_, texts, marks, rows) =>
+  expect(rowsOf(texts.map(chat), { quarantined: texts, ...marks })).toEqual(rows),
+);
 
-test('a fold stays the same one wherever the window begins', () => {
+test('the key of a fold stays the same wherever the window begins', () => {
   const ids = new Set([...SPAM, ...MORE]);
   const list = { entries: [...ids].map(chat), quarantinedIds: ids };
   const keysFrom = (start: number) => [
@@ -115,12 +117,12 @@ test('a fold stays the same one wherever the window begins', () => {
   expect(keysFrom(4)).toEqual(keysFrom(0).slice(4));
 });
 
-test('an entry that is no message ends a group, and can be the first unread one', () => {
+test('an entry that is not a message ends a group, and can be the first unread one', () => {
   const entries = [chat('ann 10:00'), notice('a', '10:01'), chat('ann 10:02')];
   expect(rowsOf(entries, { newDividerId: 'a' })).toEqual(['ann 10:00', 'unread', 'a', 'ann 10:02']);
 });
 
-test('what a person muted or hid is left out; otherwise the list stays the same object', () => {
+test('filterEntries removes muted and hidden entries, or returns the same array', () => {
   const entries = [...['ann 10:00', 'bob 10:01', 'cat 10:02'].map(chat), notice('a', '10:05')];
   const nothing = { mutedPubkeys: new Set(['eve']), hiddenIds: new Set(['other']) };
   expect(filterEntries(entries, nothing)).toBe(entries);

@@ -43,18 +43,14 @@ test('a run of quarantined messages counts as one row', () => {
 const LONG = listOf('a'.repeat(1000));
 
 test.each([
-  ['the newest rows without edges', {}, { start: 970, end: 1000, isLost: false }],
-  ['from its first entry on', { firstId: 'e500' }, { start: 500, end: 1000, isLost: false }],
-  ['between its edges', { firstId: 'e500', lastId: 'e599' }, { start: 500, end: 600, isLost: false }],
-  ['the newest rows once its first entry is gone', { firstId: 'gone' }, { start: 970, end: 1000, isLost: true }],
-  [
-    '240 rows once its last entry is gone',
-    { firstId: 'e500', lastId: 'gone' },
-    { start: 500, end: 740, isLost: false },
-  ],
-])('a window holds %s', (_, edges, expected) => expect(locateWindow(LONG, edges, 30)).toEqual(expected));
+  ['the newest rows if there are no edges', {}, { start: 970, end: 1000, isLost: false }],
+  ['all rows from its first edge on', { firstId: 'e500' }, { start: 500, end: 1000, isLost: false }],
+  ['the rows between its edges', { firstId: 'e500', lastId: 'e599' }, { start: 500, end: 600, isLost: false }],
+  ['the newest rows if its first edge is gone', { firstId: 'gone' }, { start: 970, end: 1000, isLost: true }],
+  ['240 rows if its last edge is gone', { firstId: 'e500', lastId: 'gone' }, { start: 500, end: 740, isLost: false }],
+])('locateWindow returns %s', (_, edges, expected) => expect(locateWindow(LONG, edges, 30)).toEqual(expected));
 
-test('moving up cuts a window that became too long, unless the reader is far from its top', () => {
+test('beginWindowAt cuts the end of a window over 304 rows, unless mayCutEnd is false', () => {
   const current = { end: 900, edges: { lastId: 'e899' }, mayCutEnd: true };
   expect(beginWindowAt(LONG, 596, current)).toEqual({ firstId: 'e596', lastId: 'e899' }); // 304 rows
   expect(beginWindowAt(LONG, 595, current)).toEqual({ firstId: 'e595', lastId: 'e834' });
@@ -62,7 +58,7 @@ test('moving up cuts a window that became too long, unless the reader is far fro
   expect(beginWindowAt(LONG, 1000, current)).toBeUndefined();
 });
 
-test('moving down does the same at the other end, and stays open at the end of the list', () => {
+test('extendWindow cuts the start of a long window, and leaves the end of the list open', () => {
   const window = (start: number, end: number) => ({ start, end, isLost: false });
   const edges = { firstId: 'first' };
   expect(extendWindow(LONG, window(300, 500), edges)).toEqual({ edges: { ...edges, lastId: 'e515' }, isCut: false });
@@ -73,7 +69,7 @@ test('moving down does the same at the other end, and stays open at the end of t
   expect(extendWindow(LONG, window(900, 990), edges)).toEqual({ edges: { ...edges, lastId: undefined }, isCut: false });
 });
 
-test('a jump shows what came before its target', () => {
+test('windowAround includes 15 rows above its target', () => {
   expect(windowAround(LONG, 500)).toEqual({ firstId: 'e485', lastId: 'e724' });
   expect(windowAround(LONG, 5)).toEqual({ firstId: 'e0', lastId: 'e239' });
   expect(windowAround(LONG, 990)).toEqual({ firstId: 'e975', lastId: undefined });

@@ -63,17 +63,17 @@ beforeEach(async () => {
 
 test.each([
   ['Enter saves', {}, ' tonight{Enter}', ['Bring the cable tonight']],
-  ['Escape leaves all as it was', {}, ' tonight{Escape}', []],
-  ['blanks alone are no edit', {}, '  {Enter}', []],
-  ['an emptied text is none either', {}, '{Control>}a{/Control}{Backspace}{Enter}', []],
+  ['Escape discards the change', {}, ' tonight{Escape}', []],
+  ['added spaces alone are not saved', {}, '  {Enter}', []],
+  ['an empty text is not saved', {}, '{Control>}a{/Control}{Backspace}{Enter}', []],
   [
-    'Enter can break the line',
+    'Enter breaks the line and Ctrl+Enter saves if sendOnEnter is off',
     { desktop: false },
     '{Enter}tonight{Control>}{Enter}{/Control}',
     ['Bring the cable\ntonight'],
   ],
 ] satisfies [string, object, string, string[]][])(
-  'the newest message that can be edited opens: %s',
+  'editing the last editable message: %s',
   async (_, sendOnEnter, keys, texts) => {
     const edit = vi.fn<ChatProps['edit']>(async () => {});
     const { editor } = await openEditor(edit, sendOnEnter);
@@ -83,7 +83,7 @@ test.each([
   },
 );
 
-test('an edit that fails comes back with what was typed', async () => {
+test('a failed edit keeps the typed text in the editor', async () => {
   const edit = vi.fn<ChatProps['edit']>().mockRejectedValueOnce(new Error('no relay')).mockResolvedValue(undefined);
   const { editor, open } = await openEditor(edit);
   await userEvent.keyboard(' tonight{Enter}');
@@ -96,7 +96,7 @@ test('an edit that fails comes back with what was typed', async () => {
   await expect.element(editor).toHaveValue('Bring the cable');
 });
 
-test('an edit from elsewhere takes the place of the text in the editor', async () => {
+test('an edit from another device replaces the text in the editor', async () => {
   const edit = async () => {};
   const { editor, update } = await openEditor(edit);
   await userEvent.keyboard(' tonight');
@@ -104,7 +104,7 @@ test('an edit from elsewhere takes the place of the text in the editor', async (
   await expect.element(editor).toHaveValue('Bring both cables');
 });
 
-test('what was typed is there again when the message has been out of the page', async () => {
+test('an unfinished edit is restored after a visit to another channel', async () => {
   const edit = async () => {};
   const { editor, open, update } = await openEditor(edit);
   await userEvent.keyboard(' tonight');
@@ -118,7 +118,7 @@ test('what was typed is there again when the message has been out of the page', 
   await expect.element(editor).toHaveValue('Bring the cable');
 });
 
-test.each(['Enter', 'Escape'])('%s that an input method takes leaves the editor open', async (key) => {
+test.each(['Enter', 'Escape'])('%s during an input method’s composition leaves the editor open', async (key) => {
   const { editor } = await openEditor();
   await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
   const windowsVirtualKeyCode = { Enter: 13, Escape: 27 }[key];

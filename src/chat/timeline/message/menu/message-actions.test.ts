@@ -43,7 +43,7 @@ test.each([
   ['own', member, own, 'reply thread edit | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete'],
   ["someone's", member, {}, 'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]'],
   [
-    "someone's, who can be thanked with money",
+    "someone's, who can receive zaps",
     member,
     { zap: act },
     'reply thread zap | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
@@ -55,13 +55,13 @@ test.each([
     'reply thread pin | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide] [delete] [ban]',
   ],
   [
-    "someone's, for somebody who may only pin",
+    "someone's, for a member who can only pin",
     { ...channel, canModerate: false },
     {},
     'reply thread pin | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
   ],
   [
-    'disappearing, for somebody who may only pin',
+    'disappearing, for a member who can only pin',
     { ...channel, canModerate: false, event: { ...event, tags: [['expiration', '9']] } },
     {},
     'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
@@ -73,7 +73,7 @@ test.each([
     'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide] [delete]',
   ],
   [
-    'own, still being sent',
+    'own and still being sent',
     { ...member, sendStatus: 'pending' },
     own,
     'reply thread | copy-text (copy-id) (json) | view-profile (copy-npub)',
@@ -85,32 +85,32 @@ test.each([
     'reply thread | copy-text (copy-id) (json) | view-profile (copy-npub) | delete',
   ],
   [
-    'own, being edited',
+    'own and being edited',
     { ...member, isEditing: true },
     own,
     '| copy-text (copy-id) copy-link (json) | view-profile (copy-npub)',
   ],
   [
-    'own, in a thread',
+    'own and in a thread',
     { ...member, event: { ...event, kind: 1111 }, onOpenThread: undefined },
     own,
     'reply edit | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete',
   ],
   [
-    'own of a kind that stays',
+    'own and of a kind that cannot be edited',
     { ...member, event: { ...event, kind: 1068 } },
     own,
     'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete',
   ],
   ['read-only', { event }, { hide: undefined }, '| copy-text (copy-id) (json) | view-profile (copy-npub)'],
   [
-    "someone's, where reports are read",
+    "someone's, in a chat with reports",
     member,
     { askToReport: act },
     'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide] [report]',
   ],
   [
-    'own, where reports are read',
+    'own, in a chat with reports',
     { event },
     { ...own, askToReport: act },
     '| copy-text (copy-id) (json) | view-profile (copy-npub)',
@@ -124,18 +124,18 @@ test.each([
     'reply | copy-text select-text (copy-id) (json) | view-profile (copy-npub) [hide]',
   ],
   [
-    'on a touch screen, chosen',
+    'selected on a touch screen',
     { event, canWrite: true, onReply: act },
     { isTouch: true, isSelecting: true },
     'reply | copy-text (copy-id) (json) | view-profile (copy-npub) [hide]',
   ],
   [
-    'with nothing to forward',
+    'without content to forward',
     { event: { ...event, content: ' ' }, onForward: act },
     own,
     '| copy-text (copy-id) (json) | view-profile (copy-npub)',
   ],
 ] satisfies [string, ChatMessageProps, Partial<ActionSurroundings>, string][])(
-  'a message that is %s offers its actions in order',
+  'listMessageActions for a message that is %s',
   (_, props, around, actions) => expect(menu(props, around)).toBe(actions),
 );

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => network.close());
 
-test('a new edition keeps what others wrote, and is newer than the one it replaces', async () => {
+test('saveQuickReactions keeps other tags and the content, and is newer than the last edition', async () => {
   const device = await network.openDevice();
   const old = list(4_000_000_000, ['reaction', '🔥'], ['title', 'mine']);
   for (const relay of network.relays) relay.add(old);
@@ -38,7 +38,7 @@ test('a new edition keeps what others wrote, and is newer than the one it replac
   expect(cache.get()?.reactions).toEqual(reactions);
 });
 
-test('an edition that the person has not seen is shown instead of replaced', async () => {
+test('saveQuickReactions rejects if a relay has an edition that the user has not seen', async () => {
   const device = await network.openDevice();
   const newer = list(2_000, ['reaction', '🌊']);
   network.relays[1].add(newer);
@@ -49,7 +49,7 @@ test('an edition that the person has not seen is shown instead of replaced', asy
   expect(newestOn(network.relays, QUICK_REACTIONS_KIND)?.id).toBe(newer.id);
 });
 
-test('without an answer nothing is written', async () => {
+test('saveQuickReactions rejects if no relay answers', async () => {
   const device = await network.openDevice();
   await Promise.all(network.relays.map((relay) => relay.close()));
   const saving = saveQuickReactions(device, memoryCache<QuickReactionListData>(), { reactions: [], basis: null });
@@ -59,7 +59,7 @@ test('without an answer nothing is written', async () => {
 test.each([
   [['🔥', WAVE, 'a set'], { key: '🔥', url: WAVE, set: 'a set' }],
   [['🔥', 'http://192.168.0.1/wave.png', 'a set'], { key: '🔥' }],
-])('a reaction %j reads %j, the first time it stands there', (tag, reaction) => {
+])('parseQuickReactionTags reads %j as %j, and skips duplicates', (tag, reaction) => {
   const tags = [
     ['reaction', ...tag],
     ['reaction', '🔥', 'https://other.example/'],

@@ -29,7 +29,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 beforeEach(() => page.viewport(900, 700));
 
-test('a pill adds a reaction and takes the own one back', async () => {
+test('clicking a reaction adds it, or removes the user’s own', async () => {
   const { screen, onReact, thumbs } = await showBar();
   await thumbs.click();
   await screen.getByRole('button', { name: '👏, 1 reaction' }).click();
@@ -37,12 +37,12 @@ test('a pill adds a reaction and takes the own one back', async () => {
   expect(getFrequentReactions(ADA).map(({ key }) => key)).toEqual(['👍']);
 });
 
-test('a reaction that nobody could see is a question mark', async () => {
+test('an invisible emoji is shown as a question mark', async () => {
   const { screen } = await renderMessages(<EmojiGlyph emojiKey={'\u200b'} />);
   await expect.element(screen.getByText('❓')).toBeVisible();
 });
 
-test('who reacted shows under a resting pointer, also to those who may not react', async () => {
+test('hovering a reaction lists its users, even if the reader cannot react', async () => {
   const { screen, onReact, thumbs, card } = await showBar(false);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await thumbs.hover();
@@ -58,7 +58,7 @@ test('who reacted shows under a resting pointer, also to those who may not react
   await expect.element(card).not.toBeInTheDocument();
 });
 
-test('a finger that stays sees who reacted and reacts with nothing; one that moves is a tap like any other', async () => {
+test('a long press lists the users without reacting, unless the finger moves', async () => {
   const { onReact, thumbs, card } = await showBar();
   const pill = thumbs.element() as HTMLElement;
   press('pointerdown', pill);
@@ -74,7 +74,7 @@ test('a finger that stays sees who reacted and reacts with nothing; one that mov
   expect(onReact).toHaveBeenCalledOnce();
 });
 
-test('the keyboard opens the card on its way, and Escape closes nothing else', async () => {
+test('keyboard focus opens the list of users, and Escape closes only that list', async () => {
   const { screen, thumbs, card } = await showBar();
   const onEscape = vi.fn<(event: KeyboardEvent) => void>();
   document.addEventListener('keydown', onEscape);

@@ -6,12 +6,12 @@ const tally: ReactionTally = { key: ':wave:', url: 'first', count: 3, pubkeys: [
 const own = { ...tally, urls: ['first', undefined, 'third'] };
 
 test.each([
-  ['where nothing is held back', own, undefined, 'first', 'a'],
-  ['of the first whose media shows', own, ['a'], 'third', 'c'],
-  ['of the tally while one reactor may be seen', tally, ['a'], 'first', 'b'],
-  ['of the first who has it on a known host', own, ['first'], 'third', 'c'],
-  ['of nobody when all are held back', own, ['a', 'b', 'c'], undefined, undefined],
-])('a pill shows the picture %s', (_, reactions, held, url, source) =>
+  ['of the first user if nothing is held back', own, undefined, 'first', 'a'],
+  ['of the first user whose media is not held back', own, ['a'], 'third', 'c'],
+  ['of the tally if the media of any user is not held back', tally, ['a'], 'first', 'b'],
+  ['of the first user who has it on a known host', own, ['first'], 'third', 'c'],
+  ['of no user if all are held back', own, ['a', 'b', 'c'], undefined, undefined],
+])('reactionImageOf returns the image %s', (_, reactions, held, url, source) =>
   expect(
     reactionImageOf(reactions, held && ((pubkey, address) => held.includes(pubkey) || held.includes(address))),
   ).toEqual({ url, source }),

@@ -5,7 +5,7 @@ import { ShortAge } from './short-age.tsx';
 
 afterEach(() => void vi.useRealTimers());
 
-test('an age on a page that stays open grows, and turns with the minute', () => {
+test('ShortAge updates every minute while the page stays open', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: 1_000_050_000 });
   const page = document.createElement('div');
   const root = createRoot(page);

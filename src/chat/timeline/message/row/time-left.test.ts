@@ -8,11 +8,11 @@ test.each([
   [12 * HOUR, 6.5 * HOUR, 6],
   [12 * HOUR, 12 * HOUR, 0],
   [0, -10, 0],
-])('a message that lives %d s has after %d s %d twelfths left', (life, age, parts) =>
+])('partsLeft for a lifetime of %d s after %d s returns %d', (life, age, parts) =>
   expect(partsLeft(1000, 1000 + life, (1000 + age) * 1000)).toBe(parts),
 );
 
-test('the clock moves when a twelfth is over, and stops at the end', () => {
+test('clockDelayMs returns the time until the next twelfth, and undefined at the end', () => {
   expect(clockDelayMs(0, 12 * HOUR, 6.5 * HOUR * 1000)).toBe(0.5 * HOUR * 1000 + 50);
   expect(clockDelayMs(0, 12 * HOUR, 12 * HOUR * 1000)).toBeUndefined();
 });
@@ -22,11 +22,9 @@ test.each([
   [59 * 60, 30_000],
   [60, 1_000],
   [0, undefined],
-])('%d s before the end the text is renewed after %s ms', (left, delayMs) =>
-  expect(textDelayMs(left, 0)).toBe(delayMs),
-);
+])('textDelayMs with %d s left returns %s', (left, delayMs) => expect(textDelayMs(left, 0)).toBe(delayMs));
 
-test('the ring covers what is left, clockwise from the top, and dots mark the rest', () => {
+test('CLOCK_SHAPES have a ring for the time left, and dots for the rest', () => {
   expect(CLOCK_SHAPES[3]).toMatchObject({ ring: 'M11.5 6A5.5 5.5 0 0 0 6 0.5', hand: { x: 9.5, y: 6 } });
   expect(CLOCK_SHAPES.map(({ dots }) => dots.length)).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0]);
 });

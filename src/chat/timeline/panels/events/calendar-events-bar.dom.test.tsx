@@ -7,7 +7,7 @@ import { CalendarEventsBar } from './calendar-events-bar.tsx';
 
 const HOUR_SECS = 3_600;
 
-test('an event that ends while one looks goes below those to come', () => {
+test('an event that ends while the bar is open moves below upcoming ones', () => {
   vi.useFakeTimers();
   const eventOf = (title: string, startSecs: number): CalendarEntry => ({
     identifier: title,

@@ -8,7 +8,7 @@ import { StatusDialogContext } from '#src/shell/ui/people/status-dialog-context.
 import { ADA, JONAH, MIRA, renderMessages } from '../../message/message.fixture.tsx';
 import { MemberList } from './member-list.tsx';
 
-test('a key opens the menu beside its button: for a status of one’s own, and for messages to others', async () => {
+test('Enter opens a menu below its button, to set the own status or message another member', async () => {
   const onMessage = vi.fn<(pubkey: Pubkey) => void>();
   const { screen } = await renderMessages(
     <StatusDialogContext value={({ open }) => open && <p>How are you?</p>}>
@@ -37,7 +37,7 @@ test('a key opens the menu beside its button: for a status of one’s own, and f
   await expect.element(screen.getByText('How are you?')).toBeVisible();
 });
 
-test('those who lead come first among all who are here', async () => {
+test('online members are listed with admins first', async () => {
   const { screen } = await renderMessages(
     <MemberList
       admins={new Map([[MIRA, 'admin']])}
@@ -55,14 +55,14 @@ test('those who lead come first among all who are here', async () => {
     .toEqual(['Manage Mira', 'Manage Ada', 'Manage Jonah']);
 });
 
-test('the buttons of people without a name say whose they are', async () => {
+test('the button of a member without a name is labelled with a part of the key', async () => {
   const people = ['e', 'f'].map((digit) => digit.repeat(64) as Pubkey);
   const { screen } = await renderMessages(<MemberList admins={new Map()} members={people} />);
   await expect.element(screen.getByRole('button', { name: 'Manage Anonymous #eeee' })).toBeVisible();
   await expect.element(screen.getByRole('button', { name: 'Manage Anonymous #ffff' })).toBeVisible();
 });
 
-test('who has another name on a server stands and is found where it belongs', async () => {
+test('a nickname on the server changes the name and position of a member', async () => {
   const relay = 'wss://server.example';
   function Named() {
     const queryClient = useQueryClient();
@@ -82,7 +82,7 @@ test('who has another name on a server stands and is found where it belongs', as
   await expect.poll(labels).toEqual(['Manage Aaron', 'Manage Ada', 'Manage Jonah']);
 });
 
-test('nobody is shown as away before all could be heard, and then nobody changes places', async () => {
+test('members are listed as offline only once presence is complete, and stay in place', async () => {
   const list = (isPresenceWhole: boolean) => (
     <MemberList
       admins={new Map([[MIRA, 'admin']])}
@@ -104,7 +104,7 @@ test('nobody is shown as away before all could be heard, and then nobody changes
   await expect.poll(texts).toEqual(['Online · 1', 'Manage Ada', 'Offline · 2', ...people]);
 });
 
-test('whoever stands where a rush through the list ends can be worked on', async () => {
+test('rows are rendered after a fast scroll through the list', async () => {
   const members = Array.from({ length: 300 }, (_, index) => (index + 4_096).toString(16).repeat(16) as Pubkey);
   const { screen } = await renderMessages(
     <div className="flex" style={{ height: 400 }}>

@@ -10,7 +10,7 @@ const names = { first: 'first', rest: 'rest' };
 const outline = (sections: readonly { readonly id: string; readonly members: readonly Pubkey[] }[]) =>
   sections.map(({ id, members }) => `${id}: ${members.map(([digit]) => digit).join('')}`);
 
-test('everybody stands in one place: by the first role while here, else among those who are away', () => {
+test('each member is in one section: the first role or “online”, or else “offline”', () => {
   const plan = {
     people: [ada, ben, cleo, dan],
     roleSections: [section('crew', cleo, ben), section('cooks', ben, dan)],
@@ -28,7 +28,7 @@ test('everybody stands in one place: by the first role while here, else among th
   ]);
 });
 
-test('members are sorted and found by what they are called here', () => {
+test('sortByName and findMembers use a member’s nickname before the profile name', () => {
   const profiles = new Map([
     [ada, { name: 'Room 10' }],
     [ben, { name: 'room 2', nip05: 'ben@tower.example' }],

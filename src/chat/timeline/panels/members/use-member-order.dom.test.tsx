@@ -9,7 +9,7 @@ import { useMemberOrder } from './use-member-order.ts';
 const members = Array.from({ length: 1_000 }, (_, index) => (index + 4_096).toString(16).repeat(16) as Pubkey);
 const rest = { admins: new Map<Pubkey, string>(), members, roleSections: [], kept: undefined };
 
-test('a search finds everybody of that name, also whom the page has never met', async () => {
+test('a search finds all members of that name, even if the page has not loaded their profiles', async () => {
   const store = await getEventStore();
   const named = members.filter((_, index) => index % 100 === 0);
   const content = JSON.stringify({ name: 'Selma' });

@@ -46,7 +46,7 @@ async function openMenu(pubkey: string, ofPage: readonly ModerationAction[] = []
   return { open, section: screen.getByRole('menuitem', { name: 'Moderation' }), screen };
 }
 
-test('an action with consequences names them first and runs once it is confirmed', async () => {
+test('an action with consequences lists them first, and runs after confirmation', async () => {
   await page.viewport(900, 600);
   const onSelect = vi.fn<() => void>();
   const kick: ModerationAction = {
@@ -81,7 +81,7 @@ test('an action with consequences names them first and runs once it is confirmed
   expect(onSelect).toHaveBeenCalledOnce();
 });
 
-test('a phone unfolds the section inside the menu, with what everybody can do last', async () => {
+test('on a phone, the moderation section expands inside the menu, with block and report last', async () => {
   await page.viewport(390, 600);
   const promote: ModerationAction = { id: 'make-admin', label: 'Make admin', icon: Crown, onSelect: () => {} };
   const { section, screen } = await openMenu(MIRA, [promote], [MIRA]);
@@ -96,7 +96,7 @@ test('a phone unfolds the section inside the menu, with what everybody can do la
   expect(names()).toEqual(['Mention', 'Moderation']);
 });
 
-test('nobody can block themselves, and without actions there is no section', async () => {
+test('the user’s own menu has no moderation section if there are no actions', async () => {
   const { section, screen } = await openMenu(ADA);
   await expect.element(screen.getByRole('menuitem', { name: 'Mention' })).toBeVisible();
   expect(section.query()).toBeNull();

@@ -8,11 +8,15 @@ const ofMessage = [
 ];
 
 test.each([
-  ['an encrypted message, for who can read it', { isPublic: false, isRumor: true }, ofMessage],
+  ['an encrypted message, reported to its readers', { isPublic: false, isRumor: true }, ofMessage],
   // Nobody could read the message, and its id would reveal who has written to whom.
-  ['an encrypted message, for everybody', { isPublic: true, isRumor: true }, [['p', message.pubkey, 'spam']]],
+  [
+    'an encrypted message, reported publicly, by its author alone',
+    { isPublic: true, isRumor: true },
+    [['p', message.pubkey, 'spam']],
+  ],
   ['a public message', { isPublic: true, isRumor: false }, ofMessage],
-])('what a report names of %s', (_, place, expected) => {
+])('reportTagsFor identifies %s', (_, place, expected) => {
   const tags = reportTagsFor(messageReportTarget(message, place), 'spam');
   expect(tags).toEqual(expected);
   expect(reportTargetOf({ tags }).reason).toBe('spam');

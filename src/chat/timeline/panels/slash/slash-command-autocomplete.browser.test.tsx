@@ -33,7 +33,7 @@ beforeEach(async () => {
   await runExitResets();
 });
 
-test('a slash lists the commands of the chat; one is completed, another runs at once', async () => {
+test('typing “/” lists the commands of the chat, and Enter completes the chosen one', async () => {
   const { box, sent } = await openComposer();
   await userEvent.keyboard('/');
   await expect.poll(commands).toEqual(['/me <action>', '/shrug', '/tableflip', '/unflip', '/mention', '/slap <name>']);
@@ -49,13 +49,13 @@ test('a slash lists the commands of the chat; one is completed, another runs at 
   await expect.element(page.getByRole('listbox', { name: 'People and roles' })).toBeVisible();
 });
 
-test('what a chat cannot do is an ordinary message, as it was typed', async () => {
+test('a command that the chat does not support is sent as an ordinary message', async () => {
   const { sent } = await openComposer();
   await userEvent.keyboard('/remove Bob{Enter}');
   expect(sent()).toEqual(['/remove Bob']);
 });
 
-test('a refused or failed command leaves the text and says why', async () => {
+test('a failed command leaves its text in the composer, and a toast shows the reason', async () => {
   const onSlashAction = vi
     .fn<NonNullable<ChatComposerProps['onSlashAction']>>()
     .mockRejectedValueOnce(new Error('offline'))
@@ -82,7 +82,7 @@ test('a refused or failed command leaves the text and says why', async () => {
   await expect.element(box).toHaveValue('/me waves');
 });
 
-test('a command in the timeline comes back into the composer', async () => {
+test('clicking a command in the timeline puts it into the composer', async () => {
   const { box } = await openComposer();
   await userEvent.keyboard('half a thought');
   expect(announceCommandClick('weather')).toBe(true);

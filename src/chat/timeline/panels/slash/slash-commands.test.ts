@@ -48,9 +48,9 @@ test.each([
   ['/shrugs', 'no command'],
   ['/', 'no command'],
   ['so /shrug', 'no command'],
-])('%j does what it says', async (text, effect) => expect(await run(text)).toEqual(effect));
+])('runSlashCommand runs %j', async (text, effect) => expect(await run(text)).toEqual(effect));
 
-test('a command that the chat has no use for is refused, and nothing is sent', async () => {
+test('runSlashCommand reports an error for a command that is not available', async () => {
   expect(await run('/kick', { canModerate: false })).toEqual([
     'error',
     "You don't have permission to moderate this channel.",
@@ -62,7 +62,7 @@ test('a command that the chat has no use for is refused, and nothing is sent', a
   expect(await run('/poll', { onAction: undefined })).toEqual(['error', "/poll isn't available here."]);
 });
 
-test('a failure of the chat reaches whoever ran the command', async () => {
+test('runSlashCommand rejects if the action of the chat fails', async () => {
   await expect(
     run('/thread', { onAction: vi.fn<() => Promise<void>>().mockRejectedValue(new Error('offline')) }),
   ).rejects.toThrow('offline');
@@ -74,7 +74,7 @@ test.each([
   ['', true, thread, 'me shrug tableflip unflip mention thread slap'],
   ['RE', true, undefined, 'kick'],
   ['re', false, undefined, ''],
-] as const)('typing /%s lists the commands that the chat allows', (typed, canModerate, capabilities, names) => {
+] as const)('typing /%s lists the available commands', (typed, canModerate, capabilities, names) => {
   const listed = filterSlashCommands(typed, canModerate, capabilities).map(({ name }) => name);
   expect(listed.join(' ')).toBe(names);
 });
@@ -84,4 +84,4 @@ test.each([
   [nprofileEncode({ pubkey: BOB, relays: ['wss://a.example'] }), BOB],
   ['npub1qqqq', undefined],
   ['bob', undefined],
-])('%j names a person by a reference or not', (text, pubkey) => expect(pubkeyFromMention(text)).toBe(pubkey));
+])('pubkeyFromMention(%j)', (text, pubkey) => expect(pubkeyFromMention(text)).toBe(pubkey));

@@ -32,13 +32,13 @@ const shown = (nestedReplies: boolean, inserts?: ThreadInsert[]) =>
     return `${continuation ? '+' : ''}${reply.id}${parents}`;
   });
 
-test('a reply to another reply names it and begins a group', () =>
+test('a reply to another reply has it as its parent and begins a group', () =>
   expect(shown(true)).toEqual(['one -/root', '+two -/root', 'three two/two', '+four']));
 
-test('where replies answer the first message only, none has a parent', () =>
+test('without nestedReplies, no reply has a parent', () =>
   expect(shown(false)).toEqual(['one', '+two', '+three', '+four']));
 
-test('inserts stand among the replies by time, after one of the same second, and end a group', () =>
+test('inserts are placed by time, after a reply of the same second, and end a group', () =>
   expect(shown(false, [insert('last', 9), insert('first', 0), insert('same', 2)])).toEqual([
     'first',
     'one',

@@ -76,7 +76,7 @@ async function openChat(props: ChatProps = {}, path = inThread) {
 
 beforeEach(() => page.viewport(1300, 500));
 
-test('the address opens a thread once its first message is there; Back and the button close it', async () => {
+test('the URL opens a thread once its root has loaded; Back or the close button closes it', async () => {
   const { screen, panel, update } = await openChat({ messages: [] });
   await expect.element(screen.getByRole('button', { name: 'Open' })).toBeVisible();
   expect(panel.query()).toBeNull();
@@ -93,7 +93,7 @@ test('the address opens a thread once its first message is there; Back and the b
   await expect.element(panel).not.toBeInTheDocument();
 });
 
-test('Escape closes the thread from its empty text box, and leaves a draft alone', async () => {
+test('Escape closes the thread only if its text box is empty', async () => {
   const { screen, panel } = await openChat();
   const box = screen.getByRole('textbox', { name: 'Reply in thread…' });
   await box.click();
@@ -103,7 +103,7 @@ test('Escape closes the thread from its empty text box, and leaves a draft alone
   await expect.element(panel).not.toBeInTheDocument();
 });
 
-test('the arrow key in the empty text box edits the last own reply, and not what began the thread', async () => {
+test('ArrowUp in the empty text box edits the user’s last reply, but never the root', async () => {
   const editMessage = vi.fn<NonNullable<TimelineTransport['editMessage']>>(async () => {});
   const began = messageBy(ADA, 'Who has the antenna?');
   const own = reply(ADA, 'It is on the roof', 1, began);
@@ -117,7 +117,7 @@ test('the arrow key in the empty text box edits the last own reply, and not what
   await expect.poll(() => editMessage.mock.calls).toEqual([[own, 'It is on the roof again']]);
 });
 
-test('the thread takes the room of the conversation and gives it back', async () => {
+test('an expanded thread covers the conversation, and can be collapsed again', async () => {
   const { screen, panel } = await openChat();
   const width = () => Math.round(panel.element().getBoundingClientRect().width);
   await expect.poll(width).toBe(367);
@@ -129,7 +129,7 @@ test('the thread takes the room of the conversation and gives it back', async ()
   await expect.poll(width).toBe(800);
 });
 
-test('a reply goes to the first message, or to the reply that it answers', async () => {
+test('a reply goes to the root, or to the reply that it answers', async () => {
   const sendThreadReply = vi.fn<NonNullable<TimelineTransport['sendThreadReply']>>().mockResolvedValue(undefined);
   const first = reply(JONAH, 'On the roof', 1);
   const second = reply(MIRA, 'Bring it down', 2, first);
@@ -155,7 +155,7 @@ test('a reply goes to the first message, or to the reply that it answers', async
   ]);
 });
 
-test('where no reply can be sent there is no composer, and what was typed waits for one', async () => {
+test('a user who cannot reply sees no composer, and the draft is kept', async () => {
   const { screen, update, panel } = await openChat();
   const box = screen.getByRole('textbox');
   await box.click();
@@ -169,7 +169,7 @@ test('where no reply can be sent there is no composer, and what was typed waits 
   await expect.element(box).toHaveValue('Half a thought');
 });
 
-test('what keeps people from writing in the conversation keeps them from answering, with the same words', async () => {
+test('canSend and readOnlyNotice of the conversation also apply to its threads', async () => {
   const sendThreadReply = vi.fn<NonNullable<TimelineTransport['sendThreadReply']>>().mockResolvedValue(undefined);
   const paused = { groupId: 'paused', canSend: () => 'On hold.' };
   const { screen, update } = await openChat({ chat: { sendThreadReply }, place: paused });
@@ -196,14 +196,14 @@ async function openFarUp(onReadMessages?: ThreadPanelProps['onReadMessages']) {
   return { ...chat, area, jump, latest: chat.screen.getByText('The latest') };
 }
 
-test('a new reply brings the reader down', async () => {
+test('a new reply scrolls the thread to the end', async () => {
   const { update, latest, jump } = await openFarUp();
   update({ replies: [...many, late] });
   await expect.element(latest).toBeInViewport();
   await expect.element(jump).not.toBeInTheDocument();
 });
 
-test('a reader whose reading is followed stays in place', async () => {
+test('with onReadMessages, a new reply does not scroll the thread', async () => {
   const onReadMessages = vi.fn<(messages: readonly TimelineMessage[]) => void>();
   const seen = () => onReadMessages.mock.lastCall?.[0].map(({ content }) => content);
   const { update, latest, jump, area } = await openFarUp(onReadMessages);
@@ -217,7 +217,7 @@ test('a reader whose reading is followed stays in place', async () => {
   expect(document.activeElement?.textContent).toContain('The latest');
 });
 
-test('a link to a reply shows it, and a first message that is gone leaves its replies', async () => {
+test('a link to a reply scrolls to it, even if the root could not be loaded', async () => {
   const lost = tombstoneRoot(root.id);
   const path = place({ threadRoot: root.id, messageId: many[2]?.id });
   const { screen } = await openChat({ messages: [lost], replies: many }, path);
@@ -226,7 +226,7 @@ test('a link to a reply shows it, and a first message that is gone leaves its re
   await expect.element(screen.getByText('30 replies')).toBeInTheDocument();
 });
 
-test('a link to a collapsed reply unfolds it, and unfolding leaves the reader in place', async () => {
+test('a link to a collapsed reply expands it, and expanding keeps the notice in view', async () => {
   const doubtfulIds = new Set([many[2]!.id, many[29]!.id]);
   const path = place({ threadRoot: root.id, messageId: many[2]?.id });
   const { panel, screen } = await openChat({ replies: many, chat: { doubtfulIds } }, path);

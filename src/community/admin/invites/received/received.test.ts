@@ -58,7 +58,7 @@ const fetch = (pool: InviteReader['pool'] = device.pool, user = userOf(friend)) 
   return fetchDirectInvites({ pool: prompt, user }, (wraps) => keepDirectInvites(user, wraps));
 };
 
-test('an invite is kept once, sealed, and leads its reader into the community', async () => {
+test('a received invite is stored once and encrypted, and its recipient can join the community', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
   await fetch();
   await fetch();
@@ -78,7 +78,7 @@ test('an invite is kept once, sealed, and leads its reader into the community', 
   expect(foldDirectInvites(received, list, EVERYBODY)).toEqual([]);
 });
 
-test('the cursor waits for a silent relay', async () => {
+test('the cursor of received invites does not advance while a relay is silent', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
   const { pool } = device;
   const silent = {
@@ -96,7 +96,7 @@ test('the cursor waits for a silent relay', async () => {
   expect(await readInvitesCursor(friend.pubkey)).toBeGreaterThan(0);
 });
 
-test('an invite is counted, and opened only when the person allows it', async () => {
+test('a received invite is counted, and decrypted only if the user allows it', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
   const user = userOf(friend);
   const decrypt = vi.spyOn(user.signer.nip44!, 'decrypt');
@@ -114,7 +114,7 @@ test('an invite is counted, and opened only when the person allows it', async ()
   release();
 });
 
-test('an invite arrives also when its sender did not know where the reader looks', async () => {
+test('an invite on the default relays is also fetched if the recipient has an inbox relay', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
   const list = { kind: 10_050, content: '', tags: [['relay', 'wss://inbox.example']], created_at: nowSeconds() };
   const signed = await userOf(friend).signer.signEvent(list);
@@ -126,7 +126,7 @@ test('an invite arrives also when its sender did not know where the reader looks
   expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
 });
 
-test('an invite waits for a signer that is away, and a foreign one costs only itself', async () => {
+test('an invite is fetched again if the signer was unavailable, and an unreadable one is skipped', async () => {
   const { signer, ...user } = userOf(friend);
   const [relay] = device.relays;
   const tags = [
@@ -144,7 +144,7 @@ test('an invite waits for a signer that is away, and a foreign one costs only it
   expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
 });
 
-test('empty wraps hide no invite, however many a relay shows first, and are opened only once', async () => {
+test('120 empty wraps do not hide an invite, and are decrypted only once', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
   const tags = [
     ['p', friend.pubkey],
@@ -162,7 +162,7 @@ test('empty wraps hide no invite, however many a relay shows first, and are open
   expect(decrypt).not.toHaveBeenCalled();
 });
 
-test('a stored invite is decrypted once, and only its id stays when it has expired', async () => {
+test('a stored invite is decrypted once, and only its id is kept after it expires', async () => {
   onTestFinished(() => {
     vi.useRealTimers();
     resetClockOffset();
@@ -209,31 +209,31 @@ const newKey = { channels: [{ id: 'e'.repeat(64), key: 'f'.repeat(64), epoch: 1,
 test.each<[string, ReceivedInvite[], CommunityList, string[]]>([
   ['the newer of two', [inviteOf('1', 'ana', 10), inviteOf('2', 'bo', 11)], EMPTY_LIST, ['2']],
   [
-    'only what came after the last refusal',
+    'no invite from before the last refusal',
     [inviteOf('1', 'ana', 10)],
     { entries: [], tombstones: [{ community_id: community, removed_at: 10_000 }] },
     [],
   ],
   [
-    'an invite that came after it',
+    'an invite from after the last refusal',
     [inviteOf('1', 'ana', 11)],
     { entries: [], tombstones: [{ community_id: community, removed_at: 10_000 }] },
     ['1'],
   ],
   [
-    'new keys from each sender for a member',
+    'new channel keys from each sender for a member',
     [inviteOf('1', 'ana', 10), inviteOf('2', 'ana', 11, newKey), inviteOf('3', 'bo', 12, newKey)],
     { entries: [held], tombstones: [] },
     ['3', '2'],
   ],
   [
-    'the way back for a member who was left out of the new keys',
+    'an invite with the new root for an excluded member',
     [inviteOf('1', 'ana', 10), inviteOf('2', 'ana', 9, { root_epoch: 1 })],
     { entries: [{ ...held, excluded_at_epoch: 1 }], tombstones: [] },
     ['2'],
   ],
   [
-    'no way back that such a member has refused',
+    'no such invite that the excluded member has refused',
     [inviteOf('1', 'ana', 10, { root_epoch: 1 })],
     applyCommunityListAction(
       { entries: [{ ...held, excluded_at_epoch: 1 }], tombstones: [] },
@@ -241,11 +241,11 @@ test.each<[string, ReceivedInvite[], CommunityList, string[]]>([
     ),
     [],
   ],
-])('the inbox has %s', (_name, received, list, shown) => {
+])('foldDirectInvites returns %s', (_name, received, list, shown) => {
   expect(foldDirectInvites(received, list, EVERYBODY).map(({ wrapId }) => wrapId)).toEqual(shown);
 });
 
-test('strangers wait apart, muted people are not heard, and neither takes the place of a friend', () => {
+test('foldDirectInvites prefers invites by friends, separates strangers and drops muted senders', () => {
   const invites = ['friend', 'stranger', 'muted'].map((sender, at) => inviteOf(sender, sender, 10 + at));
   const senders = {
     isKnownSender: (pubkey: Pubkey) => (pubkey as string) === 'friend',
@@ -261,7 +261,7 @@ test('strangers wait apart, muted people are not heard, and neither takes the pl
   expect(shown(invites.slice(1))).toEqual([[], ['stranger'], 0]);
 });
 
-test('keys of a private channel are taken from those who may hand them out, for those who may see it', async () => {
+test('catchUpVerdict adopts channel keys only from an authorised sender for an entitled member', async () => {
   const stranger = newMember();
   const { channelIdHex } = await createChannel(device.access(), { name: 'council', isPrivate: true });
   const before = await device.state();

@@ -42,7 +42,7 @@ const ranked: Roster = {
   ],
 };
 
-describe('the keys that somebody is given', () => {
+describe('channelsVisibleTo', () => {
   const keys = [VAULT, CAVE].map((id) => ({ id: hexToBytes(id) }));
   const given = (roster: Roster | undefined, member: Pubkey) =>
     channelsVisibleTo(keys, { kind: 'member', roster, owner, member }).map(({ id }) =>
@@ -50,14 +50,14 @@ describe('the keys that somebody is given', () => {
     );
 
   test.each([
-    ['all for the owner', ranked, owner, [0, 1]],
-    ['those that a role opens', ranked, ben, [0]],
-    ['none without the right to read what was written before', ranked, eva, []],
-    ['those that a channel role opens', legacy, ben, [0]],
-    ['none for anybody else', legacy, eva, []],
-  ])('%s', (_, roster, member, expected) => expect(given(roster, member)).toEqual(expected));
+    ['all keys for the owner', ranked, owner, [0, 1]],
+    ['the key of a channel that a role opens', ranked, ben, [0]],
+    ['no keys without the permission to read earlier messages', ranked, eva, []],
+    ['the key of a channel that a channel role opens', legacy, ben, [0]],
+    ['no keys for other members', legacy, eva, []],
+  ])('returns %s', (_, roster, member, expected) => expect(given(roster, member)).toEqual(expected));
 
-  test('none go into a link, and none to anybody while the roles are loading', () => {
+  test('returns no keys for a link, and throws while the roles are loading', () => {
     expect(channelsVisibleTo(keys, { kind: 'link' })).toEqual([]);
     expect(() => given(undefined, ben)).toThrow('Still loading');
     expect(channelsVisibleTo([], { kind: 'member', owner, member: ben })).toEqual([]);
@@ -66,24 +66,24 @@ describe('the keys that somebody is given', () => {
 
 test.each([
   [
-    'whoever still sees the channel keeps the key',
+    'members who still see the channel get the new key',
     legacy,
     role('a', VAULT),
     [ana, ben],
     { keep: [ana, owner], removed: [ben] },
   ],
-  ['nobody loses sight of it', legacy, role('a', VAULT), [ana], undefined],
-  ['a role for the whole community', legacy, role('a'), [ben], undefined],
-])('a role is taken away: %s', (_, roster, taken, losing, plan) => {
+  ['no new key if all members still see the channel', legacy, role('a', VAULT), [ana], undefined],
+  ['no new key for a role of the whole community', legacy, role('a'), [ben], undefined],
+])('planRoleRevocationRekey: %s', (_, roster, taken, losing, plan) => {
   const expected = plan && { channelIdHex: VAULT, heldByMe: true, ...plan };
   expect(planRoleRevocationRekey(roster, owner, taken, losing, channels)).toEqual(expected);
 });
 
 test.each([
-  ['with a channel role', legacy, ben, [ana, owner]],
-  ['with a role that opens it', ranked, ben, [ana, eva, owner]],
-  ['with a permission of their own', ranked, eva, [ana, ben, owner]],
-])('a member leaves who saw a private channel %s', (_, roster, removed, keep) => {
+  ['by a channel role', legacy, ben, [ana, owner]],
+  ['by a role that opens it', ranked, ben, [ana, eva, owner]],
+  ['by their own permission', ranked, eva, [ana, ben, owner]],
+])('planMemberRemovalRekey replaces the key if the member saw a private channel %s', (_, roster, removed, keep) => {
   const plans = planMemberRemovalRekey(roster, owner, [removed], channels);
   expect(plans).toEqual([{ channelIdHex: VAULT, heldByMe: true, keep, removed: [removed] }]);
   const [plan] = planMemberRemovalRekey(roster, owner, [removed], channels, new Set([ana]));

@@ -51,7 +51,7 @@ beforeEach(async () => {
   return device.close;
 });
 
-test('a community moves to ranked roles, is interrupted, and goes on where it stopped', async () => {
+test('activateRankedRoles continues where it was interrupted', async () => {
   const ids = [randomKey32(), randomKey32(), randomKey32()];
   for (const id of ids) await nameChannel(access, id, bytesToHex(id).slice(0, 4));
   let accepted = 0;
@@ -69,7 +69,7 @@ test('a community moves to ranked roles, is interrupted, and goes on where it st
   await expect(activate()).rejects.toThrow('already uses ranked roles');
 });
 
-test('roles are made, ordered, given and taken, and what their holders decided stays', async () => {
+test('changes that a member has made stay valid after the member’s role is edited or deleted', async () => {
   await activate();
   const admin = await createRole(access, { template: 'admin', ...defaultStaffRoleTemplate('admin') });
   const painter = await createRole(access, fieldsOf('Painter'));
@@ -93,7 +93,7 @@ test('roles are made, ordered, given and taken, and what their holders decided s
   expect([(await fold()).roster.grants, await nameNow()]).toEqual([[], 'beds']);
 });
 
-test('nobody loses standing while the relays can’t be read, and everything else goes on', async () => {
+test('changes that take rights away reject while no relay can be read; other changes still work', async () => {
   await activate();
   const [first, second] = [await createRole(access, fieldsOf('a', P.BAN)), await createRole(access, fieldsOf('b'))];
   await setMemberRoles(access, { member: ana.pubkey, change: () => [first] });
@@ -114,29 +114,26 @@ test('nobody loses standing while the relays can’t be read, and everything els
 test.each([
   ['ranked', true],
   ['older', false],
-])(
-  'a new moderator of a %s community gets the key with which staff writes, and no other member',
-  async (_, isRanked) => {
-    if (isRanked) await activate();
-    await setStaffTier(access, { member: ana.pubkey, tier: 'moderator' });
-    const { roster } = await fold();
-    expect(staffTierByGrant(roster, ana.pubkey)).toBe('moderator');
-    const wrap = roster.grants.find(({ member }) => member === ana.pubkey)?.controlWrap;
-    const open = ({ sk }: typeof ana) =>
-      openStaffKeyWrap(device.community, wrap!, owner.pubkey, new SecretKeySigner(sk).nip44);
-    expect([await open(ana), await open(ben)]).toEqual([device.community.controlRoot, undefined]);
+])('a new moderator of a %s community gets the staff key, and other members do not', async (_, isRanked) => {
+  if (isRanked) await activate();
+  await setStaffTier(access, { member: ana.pubkey, tier: 'moderator' });
+  const { roster } = await fold();
+  expect(staffTierByGrant(roster, ana.pubkey)).toBe('moderator');
+  const wrap = roster.grants.find(({ member }) => member === ana.pubkey)?.controlWrap;
+  const open = ({ sk }: typeof ana) =>
+    openStaffKeyWrap(device.community, wrap!, owner.pubkey, new SecretKeySigner(sk).nip44);
+  expect([await open(ana), await open(ben)]).toEqual([device.community.controlRoot, undefined]);
 
-    const { controlRoot: _root, ...lacking } = device.community;
-    const sent = device.relays[0].events.length;
-    const promotion = setStaffTier(accessOf(owner, lacking), { member: ben.pubkey, tier: 'admin' });
-    await expect(promotion).rejects.toThrow("This device doesn't have the staff's key yet");
-    expect(device.relays[0].events).toHaveLength(sent);
-    await setStaffTier(access, { member: ana.pubkey });
-    expect(staffTierByGrant((await fold()).roster, ana.pubkey)).toBeUndefined();
-  },
-);
+  const { controlRoot: _root, ...lacking } = device.community;
+  const sent = device.relays[0].events.length;
+  const promotion = setStaffTier(accessOf(owner, lacking), { member: ben.pubkey, tier: 'admin' });
+  await expect(promotion).rejects.toThrow("This device doesn't have the staff's key yet");
+  expect(device.relays[0].events).toHaveLength(sent);
+  await setStaffTier(access, { member: ana.pubkey });
+  expect(staffTierByGrant((await fold()).roster, ana.pubkey)).toBeUndefined();
+});
 
-test('in an older community a role goes below all others, and only who outranks it changes it', async () => {
+test('without ranked roles, a new role is the lowest, and only higher members can change it', async () => {
   const role = { name: ' Diver ', position: 1, permissions: P.KICK, scope: { kind: 'server' }, color: 0 } as const;
   await setStaffTier(access, { member: ana.pubkey, tier: 'admin' });
   const roleId = bytesToHex(randomKey32());

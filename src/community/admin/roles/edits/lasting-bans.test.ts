@@ -221,7 +221,7 @@ test.each([
   ['with ranked roles', true],
   ['without', false],
 ])(
-  'only those are banned whom somebody with the right to it has banned, on every device, %s',
+  'on every device, a ban counts only if its author had the permission, %s',
   (_, isRanked) => {
     fc.assert(
       fc.property(fc.array(deed, { maxLength: 25 }), deed, (history, last) => {

@@ -72,18 +72,18 @@ const deny =
     planSetOverwrite(edit, new Set(), { scope: CHANNEL, target, allow: 0n, deny: bits });
 
 test.each<[string, Pubkey, Plan]>([
-  ['a role for what the actor may do itself', moderator, create(P.KICK)],
-  ['a role right beneath its own', moderator, create(0n, 2)],
-  ['a role beneath changed', moderator, editOf(HELPER, 0n)],
-  ['a role beneath deleted', moderator, remove(HELPER)],
-  ['a role moved up beneath its own', moderator, move(PAINTER, 2)],
-  ['what everyone may do', moderator, (edit) => planSetEveryone(edit, P.VIEW_CHANNEL)],
-  ['a role beneath for a member', moderator, give(guest, PAINTER)],
-  ['a role taken from a member beneath', moderator, give(helper)],
-  ['a role beneath silenced in a channel', moderator, deny({ kind: 'role', id: HELPER }, P.SEND_MESSAGES)],
-  ['a channel that follows a category', moderator, (edit) => planSetSync(edit, new Set(), CHANNEL, CATEGORY)],
-  ['a category', admin, (edit) => planCreateCategory(edit, 'Harbour').rumor],
-])('%s: what the plan makes counts for everybody', (_, actor, plan) => {
+  ['creating a role with the actor’s permissions', moderator, create(P.KICK)],
+  ['creating a role directly below the actor’s', moderator, create(0n, 2)],
+  ['editing a lower role', moderator, editOf(HELPER, 0n)],
+  ['deleting a lower role', moderator, remove(HELPER)],
+  ['moving a role to directly below the actor’s', moderator, move(PAINTER, 2)],
+  ['changing the permissions of everyone', moderator, (edit) => planSetEveryone(edit, P.VIEW_CHANNEL)],
+  ['giving a lower role to a member', moderator, give(guest, PAINTER)],
+  ['removing a role from a lower member', moderator, give(helper)],
+  ['muting a lower role in a channel', moderator, deny({ kind: 'role', id: HELPER }, P.SEND_MESSAGES)],
+  ['syncing a channel with its category', moderator, (edit) => planSetSync(edit, new Set(), CHANNEL, CATEGORY)],
+  ['creating a category', admin, (edit) => planCreateCategory(edit, 'Harbour').rumor],
+])('a planned edition is valid for all members: %s', (_, actor, plan) => {
   const town = new RankedTown();
   const before = seen(town.fold());
   town.take(plan(town.editBy(actor)));
@@ -91,22 +91,47 @@ test.each<[string, Pubkey, Plan]>([
 });
 
 test.each<[string, Pubkey, Plan, string]>([
-  ['a role above its own', moderator, create(0n, 1), 'only create roles beneath'],
-  ['a role for more than it may do', moderator, create(P.BAN), "permissions you don't hold"],
-  ['a role, without the right', helper, create(0n), 'needs the Manage roles permission'],
-  ['its own role changed', moderator, editOf(MODERATOR, 0n), 'only edit roles beneath'],
-  ['a role beneath given more than it has', moderator, editOf(HELPER, P.BAN), "permissions you don't hold"],
-  ['a role above deleted', moderator, remove(ADMIN), 'only delete roles beneath'],
-  ['a role moved above its own', moderator, move(PAINTER, 1), 'to a place beneath your own'],
-  ['more for everyone than it may do', moderator, (edit) => planSetEveryone(edit, P.BAN), "You can't give everyone"],
-  ['its own role for a member', moderator, give(guest, MODERATOR), "You can't grant “role 2”"],
-  ['another role for itself', moderator, give(moderator, MODERATOR, HELPER), 'members beneath you'],
-  ['the roles of a member above', moderator, give(admin), 'members beneath you'],
-  ['a role above silenced', moderator, deny({ kind: 'role', id: ADMIN }, P.SEND_MESSAGES), 'beneath you'],
-  ['a member above silenced', moderator, deny({ kind: 'member', id: admin }, P.SEND_MESSAGES), 'beneath you'],
-  ['the same, without the right', helper, (edit) => planSetSync(edit, new Set(), CHANNEL, CATEGORY), 'Manage roles'],
-  ['a category, without the right', moderator, (edit) => planCreateCategory(edit, 'Harbour').rumor, 'Manage channels'],
-])('%s: is refused, and counts for nobody when it is written by hand', (_, actor, plan, reason) => {
+  ['creating a role above the actor’s', moderator, create(0n, 1), 'only create roles beneath'],
+  ['creating a role with a permission that the actor lacks', moderator, create(P.BAN), "permissions you don't hold"],
+  ['creating a role without “Manage roles”', helper, create(0n), 'needs the Manage roles permission'],
+  ['editing the actor’s own role', moderator, editOf(MODERATOR, 0n), 'only edit roles beneath'],
+  [
+    'giving a lower role a permission that the actor lacks',
+    moderator,
+    editOf(HELPER, P.BAN),
+    "permissions you don't hold",
+  ],
+  ['deleting a higher role', moderator, remove(ADMIN), 'only delete roles beneath'],
+  ['moving a role above the actor’s', moderator, move(PAINTER, 1), 'to a place beneath your own'],
+  [
+    'giving everyone a permission that the actor lacks',
+    moderator,
+    (edit) => planSetEveryone(edit, P.BAN),
+    "You can't give everyone",
+  ],
+  ['giving the actor’s own role to a member', moderator, give(guest, MODERATOR), "You can't grant “role 2”"],
+  ['giving the actor another role', moderator, give(moderator, MODERATOR, HELPER), 'members beneath you'],
+  ['removing the roles of a higher member', moderator, give(admin), 'members beneath you'],
+  ['muting a higher role in a channel', moderator, deny({ kind: 'role', id: ADMIN }, P.SEND_MESSAGES), 'beneath you'],
+  [
+    'muting a higher member in a channel',
+    moderator,
+    deny({ kind: 'member', id: admin }, P.SEND_MESSAGES),
+    'beneath you',
+  ],
+  [
+    'syncing a channel without “Manage roles”',
+    helper,
+    (edit) => planSetSync(edit, new Set(), CHANNEL, CATEGORY),
+    'Manage roles',
+  ],
+  [
+    'creating a category without “Manage channels”',
+    moderator,
+    (edit) => planCreateCategory(edit, 'Harbour').rumor,
+    'Manage channels',
+  ],
+])('a plan throws, and the same edition written by hand is ignored: %s', (_, actor, plan, reason) => {
   const town = new RankedTown();
   const before = seen(town.fold());
   expect(() => plan(town.editBy(actor))).toThrow(reason);
@@ -124,11 +149,11 @@ function publish(town: RankedTown, ...rumors: StreamRumor[]): ControlState {
 const orderIn = (state: ControlState) => rankedRolesInOrder(state).map(({ roleId }) => roleId);
 
 test.each([
-  ['nothing to do', [ADMIN, MODERATOR, HELPER, PAINTER], 0],
-  ['the last one first', [PAINTER, ADMIN, MODERATOR, HELPER], 1],
-  ['the other way round', [PAINTER, HELPER, MODERATOR, ADMIN], 3],
-  ['one that is left out goes last', [HELPER, ADMIN, PAINTER], 2],
-])('roles are reordered with as few moves as can be: %s', (_, ordered, count) => {
+  ['none for the current order', [ADMIN, MODERATOR, HELPER, PAINTER], 0],
+  ['one to move the last role to the top', [PAINTER, ADMIN, MODERATOR, HELPER], 1],
+  ['three to reverse the order', [PAINTER, HELPER, MODERATOR, ADMIN], 3],
+  ['two with an omitted role, which goes last', [HELPER, ADMIN, PAINTER], 2],
+])('planRoleReorder returns as few moves as possible: %s', (_, ordered, count) => {
   const town = new RankedTown();
   const moves = planRoleReorder(town.fold(), ordered);
   expect(moves).toHaveLength(count);
@@ -145,7 +170,7 @@ test.each([
   ]);
 });
 
-test('a role that rises above whoever gave it stays with its members, if the actor can give it again', () => {
+test('a role moved above its grantor keeps its members if the actor grants it again', () => {
   const town = new RankedTown();
   publish(town, give(guest, PAINTER)(town.editBy(moderator)));
   const { resign, rumor } = planMoveRole(town.editBy(owner), PAINTER, 1);
@@ -158,7 +183,7 @@ test('a role that rises above whoever gave it stays with its members, if the act
   expect(holders(publish(careless, planMoveRole(careless.editBy(owner), PAINTER, 1).rumor))).toHaveLength(0);
 });
 
-test('somebody becomes a moderator with one call, also where there is no such role yet, and stops being one', () => {
+test('planSetStaffTier creates a missing moderator role, and can remove a member from it', () => {
   const town = new RankedTown();
   publish(town, give(guest, PAINTER)(town.editBy(owner)));
   const setTier = (tier?: 'moderator') => {
@@ -172,7 +197,7 @@ test('somebody becomes a moderator with one call, also where there is no such ro
   expect(() => planSetStaffTier(town.editBy(moderator), guest, 'moderator')).toThrow("You can't grant “Moderator”");
 });
 
-test('categories without a place of their own get one before another is moved', () => {
+test('planMoveCategory first gives a position to categories without one', () => {
   const town = new RankedTown();
   const twin = planCreateCategory(town.editBy(owner), ' Harbour ').idHex;
   town.write(owner, '15', twin, '{"name":"Harbour","position":"5"}');

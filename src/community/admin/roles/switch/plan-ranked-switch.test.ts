@@ -73,7 +73,7 @@ class OldTown extends CommunityFixture {
   editBy = (actor = owner) => ({ state: this.fold(), communityId: this.communityId, actor });
 }
 
-test('everybody keeps rights and channels when the community moves to ranked roles', () => {
+test('members keep their permissions and channels when the community switches to ranked roles', () => {
   const town = new OldTown();
   const { rumors, unfiled } = planRankedSwitch(town.editBy(), undefined, [vaultKey]);
   for (const rumor of rumors) town.take(rumor);
@@ -100,7 +100,7 @@ test('everybody keeps rights and channels when the community moves to ranked rol
   expect(() => planRankedSwitch(town.editBy())).toThrow('already uses ranked roles');
 });
 
-test('only the owner moves a community, and not one with too many channels', () => {
+test('only the owner can switch to ranked roles, and only with at most 256 channels', () => {
   const town = new OldTown();
   expect(() => planRankedSwitch(town.editBy(admin))).toThrow('Only the owner');
   for (let index = 0; index < 253; index++) {

@@ -18,9 +18,9 @@ function townOfTheAdmin(): RankedTown {
 const namesIn = (town: RankedTown) => [...town.fold().channels.values()].map(({ name }) => name).sort();
 
 test.each([
-  ['stays, if somebody has vouched for it', true, ['pier', 'port']],
-  ['is undone without that', false, ['square']],
-])('what a member has decided %s when the member loses all roles', (_, isSealed, names) => {
+  ['stay if another member has sealed them', true, ['pier', 'port']],
+  ['are undone if they are not sealed', false, ['square']],
+])('when a member loses all roles, the member’s changes %s', (_, isSealed, names) => {
   const town = townOfTheAdmin();
   const plan = planTenureWrite(town.editBy(owner), admin);
   if (isSealed && plan.kind === 'write') town.take(plan.rumor);
@@ -30,7 +30,7 @@ test.each([
   expect(namesIn(town)).toEqual(names);
 });
 
-test('sealing the same again writes nothing, and something new is added', () => {
+test('planTenureWrite writes nothing if all changes are sealed, and seals new ones', () => {
   const town = townOfTheAdmin();
   const seal = () => {
     const plan = planTenureWrite(town.editBy(owner), admin);
@@ -45,17 +45,17 @@ test('sealing the same again writes nothing, and something new is added', () => 
 });
 
 test.each([
-  ['who has decided nothing', owner, helper, false, { kind: 'none' }],
-  ['without a role', owner, guest, false, { kind: 'none' }],
+  ['a member without changes', owner, helper, false, { kind: 'none' }],
+  ['a member without a role', owner, guest, false, { kind: 'none' }],
   ['oneself', admin, admin, false, { kind: 'none' }],
   ['the owner', admin, owner, false, { kind: 'none' }],
-  ['who ranks higher', moderator, admin, false, { kind: 'refuse', reason: 'unsealable' }],
-  ['who ranks higher, as well as it can be done', moderator, admin, true, { kind: 'none' }],
-])('%s: nothing is sealed', (_, actor, member, force, plan) => {
+  ['a member of a higher rank', moderator, admin, false, { kind: 'refuse', reason: 'unsealable' }],
+  ['a member of a higher rank, even with force', moderator, admin, true, { kind: 'none' }],
+])('planTenureWrite does not seal the changes of %s', (_, actor, member, force, plan) => {
   expect(planTenureWrite(townOfTheAdmin().editBy(actor), member, { force })).toEqual(plan);
 });
 
-test('with more decisions than fit, deletions and rights come first', () => {
+test('if not all changes fit, planTenureWrite seals deletions and permissions first', () => {
   const town = new RankedTown();
   const idAt = (index: number) => index.toString(16).padStart(64, '0');
   for (let index = 0; index < 98; index++) {

@@ -112,9 +112,9 @@ async function moderate(count: number): Promise<void> {
 }
 
 test.each([
-  ['stays, if the user wants it', true, { messages: 0, kicks: 0, timeouts: 0 }],
-  ['returns otherwise', false, { messages: 3, kicks: 1, timeouts: 1 }],
-])('what a moderator removed %s, once her role is taken', async (_, isKept, left) => {
+  ['stay removed if the user confirms', true, { messages: 0, kicks: 0, timeouts: 0 }],
+  ['return otherwise', false, { messages: 3, kicks: 1, timeouts: 1 }],
+])('after a moderator loses the role, items that the moderator removed %s', async (_, isKept, left) => {
   await moderate(3);
   const counts = { messages: 3, kicks: 1, timeouts: 1 };
   expect(await countRevived()).toEqual(counts);
@@ -129,7 +129,7 @@ test.each([
   expect([revived.kicks.length, revived.timeouts.length]).toEqual([left.kicks, left.timeouts]);
 });
 
-test('what a moderator deleted returns too when its author rises to her rank', async () => {
+test('raising a member to a moderator’s rank asks whether the moderator’s actions should stay', async () => {
   await moderate(2);
   const ask = await answer(true);
   await setMemberRoles(accessOf(owner), { member: eva.pubkey, change: () => [crew] });
@@ -138,7 +138,7 @@ test('what a moderator deleted returns too when its author rises to her rank', a
   expect(ask).toHaveBeenLastCalledWith({ messages: 2, kicks: 1, timeouts: 0 });
 });
 
-test('thousands of deletions are signed anew in a few events', async () => {
+test('5,000 deletions are signed again in 13 events', async () => {
   await moderate(5_000);
   await answer(true);
   await setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });

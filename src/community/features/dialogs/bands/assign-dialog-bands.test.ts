@@ -29,35 +29,35 @@ function assign(text: string, options?: BandOptions) {
 }
 
 test.each([
-  ['a band that goes on', 'a a a', 'full:start none:middle none:end'],
-  ['one with two others in it', 'a - - a a', 'full:single - - resume:start none:end'],
-  ['one with three others in it', 'a - - - a', 'full:single - - - full:single'],
-  ['one with a long pause', 'a - a+1800', 'full:single - full:single'],
-  ['one that runs into the next day', 'a a+46800', 'full:single full:single'],
-  ['the older of two dialogs', 'ba b', 'full:single full:single'],
-  ['the one that runs already', 'b ab', 'full:start none:end'],
-])('%s', (_, text, expected) => {
+  ['consecutive messages of a dialog share a band', 'a a a', 'full:start none:middle none:end'],
+  ['a band resumes after two other messages', 'a - - a a', 'full:single - - resume:start none:end'],
+  ['a new band begins after three other messages', 'a - - - a', 'full:single - - - full:single'],
+  ['a new band begins after a long pause', 'a - a+1800', 'full:single - full:single'],
+  ['a new band begins on the next day', 'a a+46800', 'full:single full:single'],
+  ['a message in two dialogs is in the band of the older one', 'ba b', 'full:single full:single'],
+  ['a message in two dialogs stays in the current band', 'b ab', 'full:start none:end'],
+])('assignDialogBands: %s', (_, text, expected) => {
   const found = assign(text).map((place) => (place?.band ? `${place.band.header}:${place.band.position}` : '-'));
   expect(found.join(' ')).toBe(expected);
 });
 
-test('a band names all dialogs of its message, and begins anew where the unread ones begin', () => {
+test('a band’s title has all dialogs of its message, and is repeated below the unread divider', () => {
   const [first, second] = assign('ab a', { dividerId: '1', hasOlder: true });
   expect(first?.band).toMatchObject({ dialogId: 'a', title: 'A · B', startsAbove: true });
   expect(second?.band).toMatchObject({ header: 'resume', startsAbove: false });
 });
 
-test('a heading names at most eight dialogs, and its own first', () => {
+test('a band’s title has at most eight dialogs, its own first', () => {
   const [first, second] = assign('i abcdefghi');
   expect([first, second].map((place) => place?.band?.title)).toEqual(['I', 'I · A · B · C · D · E · F · G']);
 });
 
-test('eight dialogs have colours of their own', () => {
+test('eight dialogs have different colours', () => {
   const colors = assign('a b c d e f g h i').map((place) => place?.band?.color);
   expect(colors).toEqual([5, 6, 7, 0, 1, 2, 3, 4, 5]);
 });
 
-test('three dialogs that overlap run side by side, and none that stands alone', () => {
+test('up to three overlapping dialogs have lanes side by side, a single dialog has none', () => {
   const lanes = assign('abcd bcd - bcd i').map((place) => place?.lanes.map(({ mark }) => mark[0]).join(''));
   expect(lanes).toEqual(['ppp', 'ppp', 'bbb', 'ppp', '']);
 });

@@ -39,7 +39,7 @@ const announcement = (secs: number, maintainers: string[]) =>
 const keysOf = (events: ReturnType<typeof event>[], attachments: Parameters<typeof buildGitActivityFeed>[1]) =>
   buildGitActivityFeed(events, attachments).map(({ createdAt, type }) => `${type} ${createdAt}`);
 
-test('a channel is told what happened while its repository was attached, the newest first', () => {
+test('buildGitActivityFeed returns what happened while the repository was attached, newest first', () => {
   const events = [
     issue('before', 5),
     issue('during', 12),
@@ -60,12 +60,16 @@ test('a channel is told what happened while its repository was attached, the new
 
 test.each([
   ['its author closes it', [status('s', 't', ANN, 1632, 5)], 'closed'],
-  ['a stranger does', [status('s', 't', EVE, 1632, 5)], 'open'],
-  ['a maintainer opens it again', [status('s', 't', ANN, 1632, 5), status('u', 't', BEN, 1630, 6)], 'open'],
-  ['somebody does who was one', [status('s', 't', ANN, 1632, 5), status('u', 't', EVE, 1630, 6)], 'closed'],
-  ['two speak in one second', [status('b', 't', ANN, 1632, 5), status('a', 't', BEN, 1631, 5)], 'resolved'],
-  ['its closing is taken back', [status('s', 't', ANN, 1632, 5), deletion('x', 's', ANN)], 'open'],
-])('how a ticket stands when %s', (_, statuses, expected) => {
+  ['another user closes it', [status('s', 't', EVE, 1632, 5)], 'open'],
+  ['a maintainer reopens it', [status('s', 't', ANN, 1632, 5), status('u', 't', BEN, 1630, 6)], 'open'],
+  ['a former maintainer reopens it', [status('s', 't', ANN, 1632, 5), status('u', 't', EVE, 1630, 6)], 'closed'],
+  [
+    'two users change it in the same second',
+    [status('b', 't', ANN, 1632, 5), status('a', 't', BEN, 1631, 5)],
+    'resolved',
+  ],
+  ['its closing is deleted', [status('s', 't', ANN, 1632, 5), deletion('x', 's', ANN)], 'open'],
+])('viewTickets returns the status of a ticket after %s', (_, statuses, expected) => {
   const events = [issue('t', 1), announcement(1, [EVE]), announcement(2, [BEN]), ...statuses];
   expect(viewTickets(events, new Set([COORDINATE]))[0]?.status).toBe(expected);
 });
@@ -73,7 +77,7 @@ test.each([
 const run = (name: string, kind: number, secs: number, tags: string[][]) =>
   event(name, BEN, kind, secs, [['a', COORDINATE], ['c', 'f00'], ...tags]);
 
-test('a run counts once, and its end counts more than later reports', () => {
+test('collectCiRuns returns each run once, and prefers its result to later status reports', () => {
   const runs = collectCiRuns([
     run('end', 9842, 5, [
       ['w', 'ci/test.yml'],

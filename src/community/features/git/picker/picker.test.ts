@@ -12,8 +12,13 @@ const naddr = (kind: number) =>
 test.each([
   ['an naddr', naddr(30_617), 'boats', ['wss://relay.example']],
   ['a git remote', `nostr://${NPUB}/boats`, 'boats', []],
-  ['one with a relay', ` nostr://${NPUB}/relay.example/small%20boats `, 'small boats', ['wss://relay.example']],
-])('%s leads to its repository', async (_, text, identifier, relayHints) =>
+  [
+    'a git remote with a relay',
+    ` nostr://${NPUB}/relay.example/small%20boats `,
+    'small boats',
+    ['wss://relay.example'],
+  ],
+])('parseRepositoryInput reads %s', async (_, text, identifier, relayHints) =>
   expect(await parseRepositoryInput(text)).toMatchObject({ address: { owner: KEY, identifier }, relayHints }),
 );
 
@@ -28,16 +33,16 @@ test.each([
   [`nostr://${NPUB}/%E0`, 'Repository identifier is invalid.'],
   ['nostr://npub1nonsense/boats', 'Repository owner is not a valid npub.'],
   ['nostr://example.org/boats', 'Repository owner must be an npub or verified NIP-05 address.'],
-])('%j is refused', (text, reason) => expect(parseRepositoryInput(text)).rejects.toThrow(reason));
+])('parseRepositoryInput rejects %j', (text, reason) => expect(parseRepositoryInput(text)).rejects.toThrow(reason));
 
-test('an owner can be named by the domain that vouches for them', async () => {
+test('parseRepositoryInput looks up an owner by name and domain', async () => {
   const fetch = vi.fn<typeof globalThis.fetch>(async () => Response.json({ names: { ana: KEY } }));
   vi.stubGlobal('fetch', fetch);
   expect((await parseRepositoryInput('nostr://ana@example.org/boats')).address.owner).toBe(KEY);
   vi.unstubAllGlobals();
 });
 
-test('a search finds names before descriptions, and the newest among equals', () => {
+test('rankRepositoryMatches sorts names before descriptions, then newest first', () => {
   const repositories = [
     ['far', 'old boats', 1],
     ['boats', '', 2],

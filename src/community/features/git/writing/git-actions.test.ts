@@ -43,7 +43,7 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-test('a comment waits for every relay while none takes it, and for none once one has it', async () => {
+test('a comment is queued for all relays if none accepts it, and not queued if one does', async () => {
   for (const relay of relays) relay.script({ refuseEvents: 'error: full' });
   await commentOnTicket(writer, ticket, 'Waits', []);
   expect(await listOutbox()).toMatchObject([{ event: { content: 'Waits' }, relays: writer.relays }]);
@@ -54,7 +54,7 @@ test('a comment waits for every relay while none takes it, and for none once one
   expect(await listOutbox()).toHaveLength(1);
 });
 
-test('an edited comment keeps its date, and the files that it still names', async () => {
+test('an edited comment keeps its date, and the imeta tags of files still in its text', async () => {
   const media = ['one', 'two'].map((name) => ['imeta', `url https://a.example/${name}`]);
   await commentOnTicket(writer, ticket, 'https://a.example/one https://a.example/two', media);
   const [comment] = relays[0].events;
@@ -67,7 +67,7 @@ test('an edited comment keeps its date, and the files that it still names', asyn
   expect(left[0]!.tags.filter(([name]) => name === 'imeta')).toEqual([media[1]]);
 });
 
-test('a comment can be edited back to what it said first', async () => {
+test('a comment can be edited back to its first text', async () => {
   await commentOnTicket(writer, ticket, 'First', []);
   for (const text of ['Second', 'First']) {
     const [comment] = relays[0].events.filter(({ kind }) => kind === 1111);
@@ -76,7 +76,7 @@ test('a comment can be edited back to what it said first', async () => {
   expect(relays[0].events.filter(({ kind }) => kind === 1111)).toMatchObject([{ content: 'First' }]);
 });
 
-test('whoever signs only one half of an edit keeps the comment', async () => {
+test('a comment is kept if the signer signs only one of the two events of an edit', async () => {
   await commentOnTicket(writer, ticket, 'Stays', []);
   const [comment] = relays[0].events;
   let signed = 0;

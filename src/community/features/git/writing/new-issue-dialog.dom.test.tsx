@@ -6,7 +6,7 @@ import type { TicketView } from '../model/ticket-view.ts';
 import type { ProjectRepository } from '../projects/project-repositories.ts';
 import { NewIssueDialog } from './new-issue-dialog.tsx';
 
-test('Escape ends a label that is being typed, and only then closes the dialog', async () => {
+test('Escape first closes the field for a new label, and then the dialog', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   onTestFinished(() => void vi.unstubAllGlobals());
   const issues = <NewIssueDialog repositories={[]} tickets={[]} onCreate={async () => {}} />;
@@ -27,7 +27,7 @@ test('Escape ends a label that is being typed, and only then closes the dialog',
   await vi.waitFor(() => expect(document.querySelector('[role=dialog]')).toBeNull());
 });
 
-test('of very many labels it offers those that are used most', async () => {
+test('the dialog offers fewer than 50 of 8,000 labels, the most used first', async () => {
   const address = { coordinate: 'boats' };
   const repositories = [{ address, name: 'Boats' }] as unknown as ProjectRepository[];
   const junk = Array.from({ length: 8_000 }, (_, at) => `label ${at}`);

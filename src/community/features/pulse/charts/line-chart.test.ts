@@ -7,7 +7,7 @@ test.each([
   [[10], 20],
   [[250], 400],
   [[], 4],
-])('%j fits below %i', (values, top) => {
+])('chartTop for %j is %i', (values, top) => {
   expect(chartTop('messages', values)).toBe(top);
   expect(chartTop('activity', values)).toBe(100);
 });
@@ -16,11 +16,11 @@ test.each([
   [25, 640, [0, 5, 10, 15, 20, 24]],
   [25, 400, [0, 8, 16, 24]],
   [1, 640, [0]],
-])('of %i points in %i pixels some have a label', (count, width, labelled) => {
+])('labelledPoints picks the labels for %i points in %i pixels', (count, width, labelled) => {
   expect(labelledPoints(count, width)).toEqual(labelled);
 });
 
-test('a line breaks off where nothing is known', () => {
+test('unbrokenRuns splits a line at missing values', () => {
   const runs = unbrokenRuns([1, 2, undefined, 0]);
   expect(runs.map((run) => run.map(({ value }) => value))).toEqual([[1, 2], [0]]);
 });

@@ -32,16 +32,16 @@ const inputOf = (...hours: readonly PulseHourStats[]): PulseInput => ({
 });
 
 test.each<[string, number, number, number | undefined]>([
-  ['a whole hour', HOUR, DAY, 86],
-  ['an hour of which too much is missing', 3_400, DAY, undefined],
-  ['the first minutes', 240, 240, undefined],
-  ['a quarter of an hour', 890, 900, 99],
-])('the activity of %s', (_, observed, elapsed, value) => {
+  ['an hour observed completely', HOUR, DAY, 86],
+  ['an hour observed incompletely', 3_400, DAY, undefined],
+  ['the first four minutes of an hour', 240, 240, undefined],
+  ['the first quarter of an hour', 890, 900, 99],
+])('hourlyPoint returns the activity of %s', (_, observed, elapsed, value) => {
   const point = hourlyPoint('activity', NOON, NOON + elapsed, inputOf(stats(NOON, observed)));
   expect(point.value).toBe(value);
 });
 
-test('time in voice is a sum, so it needs the whole hour; an average does not', () => {
+test('the minutes in voice need a complete hour, an average does not', () => {
   const input = inputOf(stats(NOON, 3_000));
   expect(hourlyPoint('minutes', NOON, NOON + DAY, input).value).toBeUndefined();
   expect(hourlyPoint('voice', NOON, NOON + DAY, input).value).toBe(1.2);
@@ -55,7 +55,7 @@ test.each([
   [57, 50, 1, { kind: 'percent', value: 14 }],
   [57, 50, 0.9, undefined],
   [undefined, 50, 1, undefined],
-])('%s after %s', (value, before, coverage, change) => {
+])('compareValues compares %s with %s', (value, before, coverage, change) => {
   expect(compareValues({ value, coverage }, { value: before, coverage: 1 })).toEqual(change);
 });
 
@@ -63,7 +63,7 @@ test.each<[PulsePeriod, number]>([
   ['day', secs(2026, 8, 22, 13)],
   ['week', secs(2026, 8, 17)],
   ['year', secs(2025, 9, 1)],
-])('a %s begins with a whole step', (period, start) => {
+])('periodWindow of a %s begins with a full step', (period, start) => {
   expect(periodWindow(period, NOON + 60)).toEqual({ start, end: NOON + 60 });
 });
 
@@ -73,7 +73,7 @@ test.each([
   [120, 61],
   [500, 72],
   [900, 31],
-])('%i days stand in %i steps', (days, steps) => {
+])('calendarBuckets divides %i days into %i steps', (days, steps) => {
   expect(
     calendarBuckets('all', {
       start: days === 100 ? secs(2026, 0, 1) : NOON,
@@ -82,7 +82,7 @@ test.each([
   ).toHaveLength(steps);
 });
 
-test('a week is compared with the one before, as far as both are known', () => {
+test('a week is compared with the previous one if enough of both is known', () => {
   const hoursOf = (from: number, to: number, people: number) =>
     Array.from({ length: (to - from) / HOUR }, (_, index) =>
       stats(from + index * HOUR, HOUR, { online: { observed: HOUR, personSeconds: people * HOUR, peak: people } }),
@@ -112,7 +112,7 @@ test('a week is compared with the one before, as far as both are known', () => {
   expect(patchy).toMatchObject({ comparison: undefined, comparisonReason: 'coverage' });
 });
 
-test('what was said just now counts for today, just after midnight too', () => {
+test('the latest messages count for today, even just after midnight', () => {
   const midnight = secs(2026, 8, 24);
   const now = midnight + 10 * 60;
   const { points } = buildPulseSeries({
@@ -127,7 +127,7 @@ test('what was said just now counts for today, just after midnight too', () => {
   expect(points.slice(-2).map(({ value }) => value)).toEqual([2, 3]);
 });
 
-test('half an hour on each side of the full one belongs to two cells', () => {
+test('weeklyHeatCells divides an hour that begins at half past between two cells', () => {
   const start = secs(2026, 8, 21, 10, 30);
   const point = { start, end: start + HOUR, value: 6, observedSeconds: HOUR };
   const known = (metric: 'messages' | 'online') =>

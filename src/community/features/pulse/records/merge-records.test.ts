@@ -38,7 +38,7 @@ const AGREED = {
   members: 40,
 };
 
-test('one who lies beside three that agree changes nothing', () => {
+test('one false record does not change the result of three that agree', () => {
   const honest = [ANN, BEN, CLEO].map((author) => hour(author, SEEN));
   expect(merge(...honest)).toEqual({ ...AGREED, observers: 3 });
   for (const lie of [
@@ -58,14 +58,14 @@ test('one who lies beside three that agree changes nothing', () => {
 
 test.each<[string, readonly PulseRecordEntry[]]>([
   ['strangers', [hour(STRANGER, [300, 0, 0, 0, 0, 0, 0, 1])]],
-  ['an earlier version', [hour(ANN, [300, 0, 0, 0, 0, 0, 0, 1], { rev: 0.5 })]],
-  ['whoever came for a moment', [hour(BEN, [200, 0, 0, 0, 0, 0, 0, 1])]],
-  ['a recorder that has watched other rooms', [hour(BEN, SEEN, { rooms: ['b'.repeat(64)] })]],
-])('%s: what the others say holds', (_, others) => {
+  ['an earlier revision', [hour(ANN, [300, 0, 0, 0, 0, 0, 0, 1], { rev: 0.5 })]],
+  ['a record that covers only a part of the time', [hour(BEN, [200, 0, 0, 0, 0, 0, 0, 1])]],
+  ['a record about other voice channels', [hour(BEN, SEEN, { rooms: ['b'.repeat(64)] })]],
+])('mergePulseRecords keeps the result despite %s', (_, others) => {
   expect(merge(hour(ANN, SEEN), ...others)).toMatchObject(AGREED);
 });
 
-test('observers are asked when they have seen nearly as much as the best', () => {
+test('consensusSlot uses only observers who saw nearly as much as the best one', () => {
   const slots: PulseSlot[] = [
     [300, 900, 0, 0, 4, 0, 0, 40],
     [295, 880, 0, 0, 3, 0, 0, 41],
@@ -74,7 +74,7 @@ test('observers are asked when they have seen nearly as much as the best', () =>
   expect(consensusSlot(slots, 15)).toEqual([300, 880, 0, 0, 3, 0, 0, 40]);
 });
 
-test('the record of a day says the same as those of its hours, and no more than they knew', () => {
+test('dayRecordHours has the same values as the hour records, and null for unknown hours', () => {
   const hours = mergePulseRecords(
     [hour(ANN, SEEN), hour(ANN, SEEN, { start: EVENING + 3_600, rooms: ['b'.repeat(64)] })],
     MEMBERS,
@@ -91,7 +91,7 @@ test('the record of a day says the same as those of its hours, and no more than 
   expect(merge({ author: BEN!, record })).toEqual({ ...AGREED, observers: 1 });
 });
 
-test('what is recorded at the moment takes its place among the rest', () => {
+test('mergeFreshRecords returns the same as merging all records again', () => {
   const published = [hour(ANN, SEEN), hour(BEN, SEEN), hour(ANN, SEEN, { start: EVENING - 3_600 })];
   const [before, after] = [[...published, hour(CLEO, SEEN)], [hour(CLEO, [300, 0, 0, 0, 0, 0, 0, 40], { rev: 2 })]];
   const fresh = mergeFreshRecords(mergePulseRecords(before, MEMBERS, ROOMS), before, after, MEMBERS, ROOMS);

@@ -23,7 +23,7 @@ const withSlot = (change: Partial<Record<number, number>>) => ({
   slots: [SLOT.map((value, index) => change[index] ?? value), ...HOUR.slots.slice(1)],
 });
 
-test('a record says nothing but counts and rooms, and comes back as it was', () => {
+test('a record contains only counts and voice channels, and parsePulseRecord reads it back', () => {
   expect(read({ people: ['somebody'] })).toEqual(HOUR);
   expect(read(withSlot({ 2: 0, 3: 0, 5: -1, 6: 0 }))).toBeDefined();
 });
@@ -33,15 +33,15 @@ test.each<[string, object]>([
   ['another version', { v: 2 }],
   ['eleven slots', { slots: HOUR.slots.slice(1) }],
   ['a short session', { session: HOUR.session.slice(1) }],
-  ['a start within an hour', { start: START + 60 }],
-  ['the future', { start: START + 3_600 }],
+  ['a start that is not a full hour', { start: START + 60 }],
+  ['a start in the future', { start: START + 3_600 }],
   ['too many rooms', { rooms: Array.from({ length: 1_001 }, () => ROOM) }],
-  ['a room that is none', { rooms: ['workshop'] }],
-  ['more time than there was', withSlot({ 0: 301 })],
-  ['more people than were there at once', withSlot({ 1: 1_000 })],
-  ['more talking than people in voice', withSlot({ 3: 601 })],
-  ['rooms where nobody could tell', withSlot({ 2: 0, 3: 0, 5: -1 })],
-  ['half a person', withSlot({ 4: 3.5 })],
-])('%s is no record', (_, change) => {
+  ['an invalid room id', { rooms: ['workshop'] }],
+  ['more seconds than the slot has', withSlot({ 0: 301 })],
+  ['more time online than its peak allows', withSlot({ 1: 1_000 })],
+  ['more shared time than time in voice', withSlot({ 3: 601 })],
+  ['voice channels without known voice data', withSlot({ 2: 0, 3: 0, 5: -1 })],
+  ['a fractional number of members', withSlot({ 4: 3.5 })],
+])('parsePulseRecord rejects %s', (_, change) => {
   expect(read(change)).toBeUndefined();
 });

@@ -22,7 +22,7 @@ function record(...samples: readonly PulseSample[]) {
   return sampler;
 }
 
-test('time over the end of an hour counts in both', () => {
+test('an interval across a full hour is divided between both hours', () => {
   const sampler = record(everybody(HOUR - 2), everybody(HOUR + 3, { online: new Set([ANN!, BEN!]) }));
   expect(sampler.dirtyHours()).toEqual([HOUR - 3_600, HOUR]);
   expect(sampler.hour(HOUR - 3_600).slots.at(-1)).toEqual([2, 4, 6, 4, 2, 3, 2, -1]);
@@ -33,11 +33,11 @@ test.each<[string, readonly PulseSample[]]>([
   ['a long gap', [everybody(HOUR), everybody(HOUR + 80)]],
   ['a moment without a connection', [everybody(HOUR), everybody(HOUR + 5, { healthy: false }), everybody(HOUR + 10)]],
   ['a clock that was set back', [everybody(HOUR + 5), everybody(HOUR)]],
-])('%s counts for nothing', (_, samples) => {
+])('PulseSampler records nothing for %s', (_, samples) => {
   expect(record(...samples).hours()).toEqual([]);
 });
 
-test('what nobody took for a day is forgotten', () => {
+test('PulseSampler forgets hours that were not published within a day', () => {
   const sampler = record(everybody(HOUR), everybody(HOUR + 5), everybody(HOUR + 26 * 3_600));
   expect([sampler.hours(), sampler.dirtyHours()]).toEqual([[], []]);
 });

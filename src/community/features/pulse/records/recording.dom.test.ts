@@ -35,7 +35,7 @@ afterAll(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-test('two members have the page open for ten minutes, and a third sees how long they were there', async () => {
+test('records of two members contain their time online and in voice, but not their keys', async () => {
   const { community } = freshCommunity(
     'Harbour',
     ana.pubkey,

@@ -53,17 +53,29 @@ const talks = (...messages: readonly TimelineMessage[]) =>
     .sort();
 
 test.each<[string, readonly TimelineMessage[], readonly string[]]>([
-  ['an answer', [say('d', { hoursAgo: 2 }), say('e', { answers: 'd' })], ['de']],
-  ['answers to what is not here', [say('d', { answers: 'f', hoursAgo: 2 }), say('e', { answers: 'f' })], ['de']],
-  ['an answer from elsewhere', [say('d', { hoursAgo: 2 }), say('e', { thread: 'd', in: SHED })], ['d', 'e']],
-  ['two that quote each other', [say('d', { answers: 'e', hoursAgo: 2 }), say('e', { answers: 'd' })], ['de']],
-  ['what is muted', [say('d', { in: MUTED })], []],
-  ['what ended before', [say('d', { hoursAgo: 30 })], []],
-])('%s', (_, messages, expected) => {
+  ['a reply belongs to the same discussion', [say('d', { hoursAgo: 2 }), say('e', { answers: 'd' })], ['de']],
+  [
+    'replies to the same missing message belong together',
+    [say('d', { answers: 'f', hoursAgo: 2 }), say('e', { answers: 'f' })],
+    ['de'],
+  ],
+  [
+    'a thread reply in another channel is a separate discussion',
+    [say('d', { hoursAgo: 2 }), say('e', { thread: 'd', in: SHED })],
+    ['d', 'e'],
+  ],
+  [
+    'two messages that quote each other belong together',
+    [say('d', { answers: 'e', hoursAgo: 2 }), say('e', { answers: 'd' })],
+    ['de'],
+  ],
+  ['a channel outside channelIds is ignored', [say('d', { in: MUTED })], []],
+  ['a discussion before the time window is ignored', [say('d', { hoursAgo: 30 })], []],
+])('buildPulseFeed: %s', (_, messages, expected) => {
   expect(talks(...messages)).toEqual(expected);
 });
 
-test('a conversation that goes on after hours was missed, and shows once', () => {
+test('a discussion that continues after hours is both missed and revived, and shown once', () => {
   const feed = feedOf(
     say('d', { hoursAgo: 9, by: '1' }),
     say('e', { hoursAgo: 2, answers: 'd' }),
@@ -78,7 +90,7 @@ test('a conversation that goes on after hours was missed, and shows once', () =>
   expect(pickOpeningMessage(all, NOW - 24 * HOUR, NOW, ME, () => NOW)?.id).toBe(hex('e'));
 });
 
-test('recordings are found, unless their author warns of them', () => {
+test('voice messages are listed, unless they have a content warning', () => {
   const voice = [['imeta', 'url https://media.example/a', 'm audio/ogg']];
   const warned = [...voice, ['content-warning', '']];
   expect(feedOf(say('d', { tags: voice }), say('e', { tags: warned })).audio.map(({ message }) => message.id)).toEqual([
@@ -86,7 +98,7 @@ test('recordings are found, unless their author warns of them', () => {
   ]);
 });
 
-test('long spans are read in halves until the budget is spent', async () => {
+test('walkChannelRanges halves long ranges until its budget is spent', async () => {
   const all = Array.from({ length: 40 }, (_, at) => ({ rumorId: String(at) as EventId, ms: at * 1000 }) as PlainRumor);
   const query = async (_: ChannelId, { limit, since, until }: { since: number; until: number; limit: number }) => {
     const events = all.filter(({ ms }) => ms >= since * 1000 && ms <= until * 1000);

@@ -30,25 +30,37 @@ const placesOf = (roles: readonly Role[] | undefined) =>
   roles && Object.fromEntries(roles.map(({ position, roleId }) => [roleId, position]));
 
 test.each<[string, Places, string, Pubkey, object]>([
-  ['only what moves', { a: 1, b: 2, c: 3 }, 'acb', OWNER, { kind: 'moves', moves: { c: 2, b: 3 } }],
-  ['an order that stands', { a: 1, b: 2 }, 'ab', OWNER, { kind: 'nothing' }],
-  ['a tie that the id decides well', { a: 2, c: 2, d: 3 }, 'adc', OWNER, { kind: 'moves', moves: { d: 2, c: 3 } }],
+  ['only the roles that move', { a: 1, b: 2, c: 3 }, 'acb', OWNER, { kind: 'moves', moves: { c: 2, b: 3 } }],
+  ['nothing for an unchanged order', { a: 1, b: 2 }, 'ab', OWNER, { kind: 'nothing' }],
   [
-    'no place that a tie would take away',
+    'moves into a tie that the ids sort correctly',
+    { a: 2, c: 2, d: 3 },
+    'adc',
+    OWNER,
+    { kind: 'moves', moves: { d: 2, c: 3 } },
+  ],
+  [
+    '“impossible” for a tie that the ids would sort wrongly',
     { b: 2, c: 2, a: 3 },
     'bac',
     OWNER,
     { kind: 'impossible', role: 'b', position: 2, peers: ['a'], winner: 'a' },
   ],
   [
-    'no swap of peers',
+    '“impossible” for a swap of tied roles',
     { a: 2, b: 2 },
     'ba',
     OWNER,
     { kind: 'impossible', role: 'b', position: 2, peers: ['a'], winner: 'a' },
   ],
-  ['no move across one’s own rank', { a: 1, w: 2, c: 3 }, 'cwa', WARDEN, { kind: 'crossesRank' }],
-])('a new order plans %s', (_, places, order, me, expected) => {
+  [
+    '“crossesRank” for a move across the actor’s own rank',
+    { a: 1, w: 2, c: 3 },
+    'cwa',
+    WARDEN,
+    { kind: 'crossesRank' },
+  ],
+])('planRoleOrder returns %s', (_, places, order, me, expected) => {
   const { actor, inOrder, roles } = town(places, me);
   const plan = planRoleOrder(actor, roles, inOrder(order));
   expect(
@@ -61,15 +73,15 @@ test.each<[string, Places, string, Pubkey, object]>([
 });
 
 test.each<[string, Places, string, Pubkey, Places | undefined]>([
-  ['gives each role a place of its own', { b: 2, c: 2, a: 3 }, 'bac', OWNER, { c: 4 }],
-  ['leaves those above alone', { a: 1, w: 2, c: 5, d: 5 }, 'awdc', WARDEN, { c: 6 }],
-  ['refuses when one of those has been moved', { a: 1, w: 2, c: 5 }, 'caw', WARDEN, undefined],
-  ['changes nothing that is even', { a: 1, b: 2 }, 'ab', OWNER, undefined],
-])('evening out %s', (_, places, order, me, expected) => {
+  ['gives each role its own position', { b: 2, c: 2, a: 3 }, 'bac', OWNER, { c: 4 }],
+  ['keeps the positions of higher roles', { a: 1, w: 2, c: 5, d: 5 }, 'awdc', WARDEN, { c: 6 }],
+  ['returns undefined if a higher role has moved', { a: 1, w: 2, c: 5 }, 'caw', WARDEN, undefined],
+  ['returns undefined if no position is shared', { a: 1, b: 2 }, 'ab', OWNER, undefined],
+])('planEvenPositions %s', (_, places, order, me, expected) => {
   const { actor, inOrder } = town(places, me);
   expect(placesOf(planEvenPositions(actor, inOrder(order)))).toEqual(expected);
 });
 
-test('positions that are shared are told once each, the highest first', () => {
+test('sharedPositions returns each shared position once, the highest first', () => {
   expect(sharedPositions(town({ a: 9, b: 2, c: 9, d: 2, e: 2, f: 4 }).roles)).toEqual([2, 9]);
 });

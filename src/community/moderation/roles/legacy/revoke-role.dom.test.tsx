@@ -30,7 +30,7 @@ vi.mock('#src/community/admin/keys/use-channel-rekey.ts', () => ({
   useChannelRekey: () => ({ canRekeyChannel: true, rekeyChannel }),
 }));
 
-test('who has lost a role is cut off from its channel at the second try, if the first one could not do it', async () => {
+test('retrying to revoke a role also repeats the change of channel keys that failed', async () => {
   rekeyChannel.mockReset().mockRejectedValueOnce(new Error('offline')).mockResolvedValue();
   saveRole.mockReset().mockRejectedValueOnce(new Error('offline')).mockResolvedValue();
   const community = { privateChannels: [{ id: new Uint8Array(32).fill(0xcc) }] } as unknown as Community;

@@ -30,18 +30,18 @@ function drop(list: string, name: string, gap: number, category: string | undefi
 }
 
 test.each<[string, [string, string, number, string?], string, string]>([
-  ['down over the next', ['main a b c', 'a', 3], 'main b a c', 'a 2'],
-  ['up over the one before', ['main a b c', 'c', 2], 'main a c b', 'c 2'],
+  ['below the next channel', ['main a b c', 'a', 3], 'main b a c', 'a 2'],
+  ['above the previous channel', ['main a b c', 'c', 2], 'main a c b', 'c 2'],
   ['on its own upper edge', ['main a b c', 'b', 2], 'main a b c', ''],
   ['on its own lower edge', ['main a b c', 'b', 3], 'main a b c', ''],
-  ['into the category that begins below it', ['a b c@X', 'b', 2, 'X'], 'a b@X c@X', 'b 1'],
+  ['into the category below it', ['a b c@X', 'b', 2, 'X'], 'a b@X c@X', 'b 1'],
   ['out of its category', ['a b@X', 'b', 1], 'a b', 'b 1'],
   ['beyond the end', ['a b', 'a', 9], 'b a', 'a 1'],
 ])('with ranked roles a channel is dropped %s', (_, [list, name, gap, category], shown, written) =>
   expect(drop(list, name, gap, category, true)).toEqual({ shown, written }),
 );
 
-test('without ranked roles the first move gives every channel its place', () => {
+test('without ranked roles, the first move writes the positions of all channels', () => {
   expect(drop('a b c@Rooftop', 'a', 3, 'Rooftop', false)).toEqual({
     shown: 'b c@Rooftop a@Rooftop',
     written: 'b 0, c 1, a 2',
@@ -68,12 +68,12 @@ test.each<[string, -1 | 1, object | undefined]>([
   ['b', 1, { index: 3, category: 'empty' }],
   ['c', -1, { index: 3, category: 'empty' }],
   ['c', 1, undefined],
-])('by one place %s goes %i to the gap', (name, direction, gap) => {
+])('neighbourDropTarget moves %s by %i to the next gap', (name, direction, gap) => {
   const target = neighbourDropTarget(TARGETS, id(name), direction);
   expect(target && { index: target.index, category: target.category }).toEqual(gap);
 });
 
-test('the nearest gap counts, and the first of two', () => {
+test('nearestDropTarget returns the nearest gap, or the first of two equally near ones', () => {
   expect(nearestDropTarget(TARGETS, 30)).toMatchObject({ row: 'a', edge: 'bottom' });
   expect(nearestDropTarget(TARGETS, 185)).toMatchObject({ newCategory: true });
 });

@@ -24,7 +24,7 @@ function pinned(row: SealedRow): PinEntry {
 }
 
 describe('a pin', () => {
-  test('proves what its author wrote, without the key of the channel', async () => {
+  test('proves what its author wrote, without the channel key', async () => {
     const row = await room.row('the well is dry', { at: 7 });
     const entry = pinned(row);
     expect(verify(JSON.parse(JSON.stringify(entry)))).toMatchObject({
@@ -37,7 +37,7 @@ describe('a pin', () => {
     expect(entry.wrap).toBe(row.wrapId);
   });
 
-  test('proves nothing when anything about it was changed', async () => {
+  test('is invalid if any part of it was changed', async () => {
     const [entry, other] = [pinned(await room.row('yes')), pinned(await room.row('no'))];
     const elsewhere = new ChannelFixture();
     const forged = [
@@ -60,7 +60,7 @@ describe('a pin', () => {
     ['pending', async () => ({ ...(await room.row('b')), seal: { ...(await room.seal('b')), sig: '' } })],
     ['bad-payload', () => room.row('c', { epoch: 1n })],
     ['unverifiable', () => room.row('d', { kind: POLL_KIND })],
-  ])('is refused: %s', async (failure, row) => {
+  ])('cannot be built: %s', async (failure, row) => {
     const { seal, ...rest } = await row();
     expect(buildPinEntry(seal ? { ...rest, seal } : rest, convKey)).toBe(failure);
   });
@@ -69,7 +69,7 @@ describe('a pin', () => {
     ['999', 7_999],
     ['1000', 7_000],
     ['07', 7_000],
-  ])('with the milliseconds "%s" was sent at %i', async (ms, sentMs) => {
+  ])('with the ms tag "%s" has the time %i', async (ms, sentMs) => {
     const tags = [...channelBindingTags(room.idHex, 0n), ['ms', ms]];
     const rumor = { kind: CHAT_MESSAGE_KIND, content: '', tags, pubkey: room.member.pubkey, created_at: 7 };
     const content = encryptForStream(convKey, JSON.stringify({ ...rumor, id: getEventHash(rumor) }));
@@ -77,7 +77,7 @@ describe('a pin', () => {
     expect(verify({ seal, keys: bytesToHex(payloadKeys(convKey, content)) })?.ms).toBe(sentMs);
   });
 
-  test("takes up its author's edits and nobody else's", async () => {
+  test('includes edits by its author, but not by other members', async () => {
     const row = await room.row('noon', { at: 10 });
     const [entry, stranger] = [pinned(row), newMember()];
     const edit = { kind: CHANNEL_EDIT_KIND, tags: [['e', row.rumorId]] };
@@ -102,18 +102,18 @@ describe('a pin', () => {
   });
 });
 
-test('a pinned message that disappears takes its pin along', async () => {
+test('a pin disappears when its message expires', async () => {
   const row = await room.row('burn after reading', { at: 10, tags: [['expiration', '40']] });
   const pins = [verify(pinned(row))!];
   const shownAt = (secs: number) => showPins(pins, findPinChanges(pins, [], secs)).length;
   expect([shownAt(39), shownAt(40)]).toEqual([1, 0]);
 });
 
-describe('a list of pins', () => {
+describe('a pin list', () => {
   const streams = room.channel(0n, 2n).streams as ChannelStream[];
   const [old, current] = streams as [ChannelStream, ChannelStream];
 
-  test('of a private channel is dark to those without its key', async () => {
+  test('of a private channel is unreadable without its key', async () => {
     const entries = [pinned(await room.row('hello'))];
     const content = writePinList(entries, current);
     expect(readPinList(content, { streams })).toEqual({ entries, isDark: false, epoch: 2n });
@@ -121,23 +121,23 @@ describe('a list of pins', () => {
     expect(readPinList(writePinList(entries), { streams: [] })).toEqual({ entries, isDark: false });
   });
 
-  test('is dark as well when only a key from its public time has the number', () => {
+  test('is unreadable with a key from when the channel was public', () => {
     const ofPublicTime = { ...new ChannelFixture().stream(2n) } as ChannelStream;
     const content = writePinList([], current);
     expect(readPinList(content, { streams: [ofPublicTime], publicUntil: 1 }).isDark).toBe(true);
   });
 
   test.each([
-    ['no JSON', 'pins'],
-    ['too many', JSON.stringify({ entries: Array.from({ length: 26 }, () => ({})) })],
-    ['too long', JSON.stringify({ entries: [], note: 'é'.repeat(16_384) })],
-    ['a number that no key has', JSON.stringify({ epoch: String(2n ** 64n), sealed: 'x' })],
-    ['a number with a zero before it', JSON.stringify({ epoch: '02', sealed: 'x' })],
-  ])('is empty when it is %s', (_, content) => {
+    ['invalid JSON', 'pins'],
+    ['more than 25 entries', JSON.stringify({ entries: Array.from({ length: 26 }, () => ({})) })],
+    ['more than 32 KiB', JSON.stringify({ entries: [], note: 'é'.repeat(16_384) })],
+    ['an epoch of more than 64 bits', JSON.stringify({ epoch: String(2n ** 64n), sealed: 'x' })],
+    ['an epoch with a leading zero', JSON.stringify({ epoch: '02', sealed: 'x' })],
+  ])('is empty if it has %s', (_, content) => {
     expect(readPinList(content, { streams })).toEqual({ entries: [], isDark: false });
   });
 
-  test('says how much too long it is before anybody gets it', async () => {
+  test('cannot be written if it has too many bytes or entries', async () => {
     const entry = pinned(await room.row('x'.repeat(30_000)));
     expect(() => writePinList([entry])).toThrow(/^pin list content is \d+ bytes \(cap 32768\)$/);
     expect(() => writePinList(Array.from({ length: 26 }, () => entry))).toThrow('pin list exceeds 25 entries');

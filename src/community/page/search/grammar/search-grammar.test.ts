@@ -22,7 +22,7 @@ test.each([
   ['during:2024-2-9 x', { dateFrom: '2024-02-09', dateTo: '2024-02-09', query: 'x' }],
   ['during:2024-02-30 x', { query: 'during:2024-02-30 x' }],
   ['after:2024-01-01 before:2024-02-01 ', { dateFrom: '2024-01-02', dateTo: '2024-01-31' }],
-])('a written-out token becomes a filter: "%s"', (query, expected) => expect(apply(query)).toEqual(expected));
+])('applyQueryTokens with the query "%s"', (query, expected) => expect(apply(query)).toEqual(expected));
 
 test.each([
   [' Today ', '2024-03-01'],
@@ -30,9 +30,9 @@ test.each([
   ['2023-02-29', undefined],
   ['0099-1-2', '0099-01-02'],
   ['tomorrow', undefined],
-])('the day "%s"', (text, date) => expect(parseSearchDate(text, nowMs)).toBe(date));
+])('parseSearchDate("%s")', (text, date) => expect(parseSearchDate(text, nowMs)).toBe(date));
 
-test('the word at the caret, and the text without it', () => {
+test('tokenAtCaret finds the token at the caret, and removeQueryToken removes it', () => {
   expect(tokenAtCaret('red From:an:a tower', 9)).toEqual({ start: 4, end: 13, key: 'from', value: 'an:a' });
   expect(tokenAtCaret('red https://a.example', 21)).toEqual({ start: 4, end: 21, value: 'https://a.example' });
   expect(tokenAtCaret('red ', 4)).toEqual({ start: 4, end: 4, value: '' });
@@ -40,7 +40,7 @@ test('the word at the caret, and the text without it', () => {
   expect(searchFreeText('  red from:a https://a.example during: ')).toBe('red https://a.example');
 });
 
-test('a day ends when the next one begins, also where the clocks change', () => {
+test('searchDateRange includes whole days, even if the clocks change', () => {
   const { since = 0, until = 0 } = searchDateRange({ dateFrom: '2024-03-10', dateTo: '2024-03-31' });
   expect([since, until + 1]).toEqual(
     [new Date(2024, 2, 10), new Date(2024, 3, 1)].map((date) => date.getTime() / 1000),
@@ -54,7 +54,7 @@ test.each([
   [{ query: 'ab' }, true, 0],
   [{ channelIds: ['c'] }, false, 1],
   [{ media: 'none', dateTo: '2024-01-01', dateFrom: '2024-01-01' }, true, 2],
-])('%j is a search: %s', (fields, isActive, count) => {
+])('isSearchActive for %j returns %s', (fields, isActive, count) => {
   const filters = { ...EMPTY_SEARCH_FILTERS, ...fields } as typeof EMPTY_SEARCH_FILTERS;
   expect([isSearchActive(filters), activeFilterCount(filters)]).toEqual([isActive, count]);
 });

@@ -21,38 +21,42 @@ const stored = {
 test.each([
   ['a list', []],
   ['another version', { v: 2, areas: {} }],
-  ['no areas', { v: 1 }],
-])('%s is no catalog', (_, json) => expect(parseAreasCatalog(json)).toBeUndefined());
+  ['a catalog without areas', { v: 1 }],
+])('parseAreasCatalog rejects %s', (_, json) => expect(parseAreasCatalog(json)).toBeUndefined());
 
 test.each([
   ['an id in capitals', { [id('A')]: wood }, []],
-  ['a kind that nobody knows', { [id('a')]: { ...wood, kind: 'x' } }, []],
-  ['one that was deleted', { [id('a')]: { ...wood, deleted: true } }, []],
-  ['one that was merged', { [id('a')]: { ...wood, mergedInto: id('b') } }, []],
-  ['a name of 201 bytes', { [id('a')]: { ...wood, names: names('é'.repeat(100) + 'a') } }, []],
+  ['an area of an unknown kind', { [id('a')]: { ...wood, kind: 'x' } }, []],
+  ['a deleted area', { [id('a')]: { ...wood, deleted: true } }, []],
+  ['a merged area', { [id('a')]: { ...wood, mergedInto: id('b') } }, []],
+  ['an area whose only name has 201 bytes', { [id('a')]: { ...wood, names: names('é'.repeat(100) + 'a') } }, []],
   [
-    'only that name',
+    'a name that is too long, but keeps the other names',
     { [id('a')]: { ...wood, names: { en: 'a'.repeat(201), de: 'Holz' } } },
     [{ names: { de: 'Holz' } }],
   ],
-  ['what a category held that is none', { [id('a')]: { ...wood, kind: 'discipline', category: 'x' } }, []],
-  ['a discipline that belongs nowhere', { [id('a')]: { kind: 'discipline', names: names('x') } }, []],
+  ['a discipline in an unknown category', { [id('a')]: { ...wood, kind: 'discipline', category: 'x' } }, []],
+  ['a discipline without a category or parent', { [id('a')]: { kind: 'discipline', names: names('x') } }, []],
   [
-    'not a discipline below a direction',
+    'no discipline below a direction',
     {
       [id('d')]: { ...wood, category: undefined },
       [id('a')]: { kind: 'discipline', names: names('x'), parent: id('d') },
     },
     [{ id: id('d') }, { id: id('a'), group: id('d') }],
   ],
-  ['what leisure would know', { [id('a')]: { ...wood, kind: 'leisure', competence: true } }, [{ competence: false }]],
-])('readers leave out %s', (_, areas, expected) => {
+  [
+    'the competence flag of a leisure area',
+    { [id('a')]: { ...wood, kind: 'leisure', competence: true } },
+    [{ competence: false }],
+  ],
+])('parseAreasCatalog drops %s', (_, areas, expected) => {
   const read = parseAreasCatalog({ ...stored, areas })!.areas;
   expect(read).toHaveLength(expected.length);
   expect(read).toMatchObject(expected);
 });
 
-test('states count once and only where they are whole', () => {
+test('parseAreasCatalog drops duplicate and invalid states of a category', () => {
   const states = [state(), state({ names: names('Again') }), state({ id: 'x', placement: 'top' }), 'y'];
   const { categories } = read({
     v: 1,
@@ -62,7 +66,7 @@ test('states count once and only where they are whole', () => {
   expect(categories?.map(({ id: each, states: kept }) => [each, kept.length])).toEqual([['c', 1]]);
 });
 
-test('what this version doesn’t know stays, and what is deleted stays so', () => {
+test('serializeAreasCatalog keeps unknown fields and marks removed areas as deleted', () => {
   const { areas, ...catalog } = read(stored);
   const less = { ...catalog, areas: areas.slice(0, 1) };
   const json = serializeAreasCatalog(less);
@@ -77,7 +81,7 @@ test('what this version doesn’t know stays, and what is deleted stays so', () 
   expect(restored.areas.map((area) => area.id)).toEqual([id('a'), id('b')]);
 });
 
-test('an about field that was taken away doesn’t come back', () => {
+test('serializeAreasCatalog does not restore an about field that was removed', () => {
   const gender = read({ ...stored, categories: { crafts: { ...CRAFTS, aboutField: 'gender' } } });
   const own = { ...gender, categories: gender.categories!.map(({ aboutField: _gone, ...category }) => category) };
   expect(read(serializeAreasCatalog(own)).categories).toEqual(own.categories);
@@ -92,22 +96,27 @@ const [first, second] = was.areas as [CatalogArea, CatalogArea];
 const added = (digit: string): CatalogContent => ({ ...was, areas: [...was.areas, { ...first, id: id(digit) }] });
 
 test.each<[string, CatalogContent, CatalogContent, unknown]>([
-  ['two new areas', added('c'), added('d'), [{}, {}, { id: id('d') }, { id: id('c') }]],
+  ['the new areas of both editors', added('c'), added('d'), [{}, {}, { id: id('d') }, { id: id('c') }]],
   [
-    'one name in two languages',
+    'translations of one name by both editors',
     withArea(was, 0, { names: { en: 'Wood', de: 'Holz' } }),
     withArea(was, 0, { names: { en: 'Wood', fr: 'Bois' } }),
     [{ names: { en: 'Wood', de: 'Holz', fr: 'Bois' } }, {}],
   ],
   [
-    'a deletion and a change elsewhere',
+    'a deletion and a change to another area',
     { ...was, areas: [first] },
     withArea(was, 0, { emoji: '🪵' }),
     [{ id: first.id, emoji: '🪵' }],
   ],
-  ['what others have deleted', withArea(was, 1, { emoji: '⚒' }), { ...was, areas: [first] }, [{ id: first.id }]],
-  ['an order and a new area', { ...was, areas: [second, first] }, added('d'), [{ id: second.id }, {}, { id: id('d') }]],
-])('two people at once keep %s', (_, own, others, expected) => {
+  ['a deletion by the other editor', withArea(was, 1, { emoji: '⚒' }), { ...was, areas: [first] }, [{ id: first.id }]],
+  [
+    'a new order and a new area',
+    { ...was, areas: [second, first] },
+    added('d'),
+    [{ id: second.id }, {}, { id: id('d') }],
+  ],
+])('joinCatalogs keeps %s', (_, own, others, expected) => {
   const joined = joinCatalogs(was, own, others);
   expect(joined.areas).toMatchObject(expected as object[]);
   expect(joinCatalogs(was, own, joined)).toEqual(joined);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { areasOfLines, changeCategory, newArea, newCategory } from './edit-catalog.ts';
 
-test('areas follow their category when it gets a star, or stands for genders, after they were written down', () => {
+test('changeCategory updates existing areas when the category gains competence or a gender field', () => {
   const category = newCategory();
   const [wood] = areasOfLines('Wood', 'en', category);
   const content = { categories: [category], groups: [], areas: [wood!, newArea('leisure', { competence: false })] };

@@ -51,31 +51,35 @@ const fold = (...entries: PlainRumor[]) => {
 };
 
 test.each([
-  ['a wish', [likes(ANA, WOOD)], { interest: new Set([WOOD]) }],
-  ['nothing that was taken back', [likes(ANA, WOOD), likes(ANA, WOOD, 'unset', 1)], undefined],
-  ['the later of two at once', [likes(ANA, WOOD, 'unset'), likes(ANA, WOOD)], { interest: new Set([WOOD]) }],
+  ['an interest', [likes(ANA, WOOD)], { interest: new Set([WOOD]) }],
+  ['no interest that was removed', [likes(ANA, WOOD), likes(ANA, WOOD, 'unset', 1)], undefined],
   [
-    'no other place than its own',
+    'the later of two entries with the same time',
+    [likes(ANA, WOOD, 'unset'), likes(ANA, WOOD)],
+    { interest: new Set([WOOD]) },
+  ],
+  [
+    'no entry stored under the name of another area',
     [entry(ANA, `interest:${IRON}`, { op: 'set', rel: 'interest', areaId: WOOD })],
     undefined,
   ],
-  ['no area that is gone', [likes(ANA, 'e'.repeat(32))], undefined],
-  ['what staff confirm, also unasked', [confirms(ROOT, WOOD)], { verified: new Set([WOOD]) }],
-  ['nobody else’s word', [confirms(ANA, WOOD)], undefined],
-  ['no knowledge of games', [confirms(ROOT, CHESS)], undefined],
+  ['no unknown area', [likes(ANA, 'e'.repeat(32))], undefined],
+  ['an area verified by staff, also without a request', [confirms(ROOT, WOOD)], { verified: new Set([WOOD]) }],
+  ['no area verified by a member without the permission', [confirms(ANA, WOOD)], undefined],
+  ['no verified game', [confirms(ROOT, CHESS)], undefined],
   ['an age', [entry(ANA, 'about:age', { op: 'set', rel: 'about', field: 'age', value: '50+' })], { age: '50+' }],
-  ['no made-up age', [entry(ANA, 'about:age', { op: 'set', rel: 'about', field: 'age', value: '<b>' })], undefined],
-])('a profile shows %s', (_, entries, expected) => {
+  ['no invalid age', [entry(ANA, 'about:age', { op: 'set', rel: 'about', field: 'age', value: '<b>' })], undefined],
+])('foldMemberFacets returns %s', (_, entries, expected) => {
   const shown = expected && { ...NO_FACETS, ...expected };
   expect(fold(...entries)).toEqual(shown);
 });
 
-test('somebody who isn’t a member has no profile here', () => {
+test('foldMemberFacets ignores users who are not members', () => {
   const rules = { catalog, isMember: (one: Pubkey) => one !== BEN, canVerify: () => true };
   expect(foldMemberFacets([likes(BEN, WOOD), confirms(ROOT, WOOD, BEN)], TOWN, rules).size).toBe(0);
 });
 
-test('only what has changed is written, with what others know of it', () => {
+test('planFacetEntries writes only changed entries, and keeps their unknown fields', () => {
   const known = latestFacetEntries(
     [likes(ANA, WOOD), entry(ANA, `state:${IRON}`, { op: 'set', rel: 'state', areaId: IRON, value: 'new', note: 7 })],
     TOWN,
@@ -90,7 +94,7 @@ test('only what has changed is written, with what others know of it', () => {
   expect(planFacetEntries(TOWN, known, current, current)).toEqual([]);
 });
 
-test('what was chosen elsewhere meanwhile stays', () => {
+test('applyFacetChange keeps choices made on another device', () => {
   const was: MemberFacets = { ...NO_FACETS, interest: new Set([WOOD]), age: '50+' };
   const own = { ...toggleInterest(toggleInterest(was, WOOD), IRON), states: new Map([[CHESS, 'new']]) };
   const now: MemberFacets = { ...toggleCompetence(was, CHESS), gender: 'f', age: undefined };
@@ -103,7 +107,7 @@ test('what was chosen elsewhere meanwhile stays', () => {
   });
 });
 
-test('a press goes through what an area can be', () => {
+test('cycleLanguage and cycleAreaState step through the states of an area', () => {
   const spoken = cycleLanguage(NO_FACETS, WOOD);
   const learned = cycleLanguage(spoken, WOOD);
   expect([spoken.competence.has(WOOD), learned.competence.has(WOOD), learned.interest.has(WOOD)]).toEqual([

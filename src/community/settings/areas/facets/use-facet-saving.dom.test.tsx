@@ -26,7 +26,7 @@ function open(save: (change: FacetChange) => Promise<void>) {
 }
 const interestsOf = ({ own }: FacetChange) => [...own.interest];
 
-test('several presses are saved at once, and the last ones when the member leaves', async () => {
+test('several changes are saved together, and the last ones when the screen closes', async () => {
   const saved: string[][] = [];
   const screen = open(async (change) => void saved.push(interestsOf(change)));
   screen.press('a');
@@ -39,7 +39,7 @@ test('several presses are saved at once, and the last ones when the member leave
   expect(saved).toEqual([['a', 'b'], ['c']]);
 });
 
-test('what could not be saved stays in sight and is tried again', async () => {
+test('a change that could not be saved stays visible and is retried', async () => {
   const save = vi.fn<(change: FacetChange) => Promise<void>>().mockRejectedValueOnce(new Error('no signer'));
   const screen = open(save);
   screen.press('a');
@@ -49,7 +49,7 @@ test('what could not be saved stays in sight and is tried again', async () => {
   expect(save.mock.calls.map(([change]) => interestsOf(change))).toEqual([['a'], ['a']]);
 });
 
-test('what is taken back while it is being saved stays so', async () => {
+test('a change that is undone while it is being saved stays undone', async () => {
   const save = vi.fn<(change: FacetChange) => Promise<void>>();
   save.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 1_000)));
   const screen = open(save);

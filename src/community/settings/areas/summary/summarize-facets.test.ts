@@ -20,7 +20,7 @@ function read(areas: object, facets: Partial<MemberFacets>, categories?: object)
   ]);
 }
 
-test('what a member likes stands below what it belongs to, and what they know comes first', () => {
+test('summarizeFacets lists competences first, and groups interests by their parent area', () => {
   const areas = {
     [id('a')]: area('Crafts', 'direction'),
     [id('b')]: area('Wood', 'discipline', { parent: id('a') }),
@@ -41,7 +41,7 @@ test('what a member likes stands below what it belongs to, and what they know co
   expect(read(areas, { interest: new Set([id('9')]) })).toBeUndefined();
 });
 
-test('in categories the chosen state says where an area stands', () => {
+test('summarizeFacets places an area of a category by its chosen state', () => {
   const states = [
     { id: 'wish', names: { en: 'Wish' }, placement: 'interests' },
     { id: 'past', names: { en: 'Past' }, placement: 'hidden' },

@@ -43,13 +43,13 @@ test.each<[string, Parameters<typeof report>[0], string[], string[]]>([
     [],
   ],
   [
-    'one relay of three silent',
+    'one failed relay of three',
     { control: { relays: relaysWith(true, false, false) }, sweep: { relays: relaysWith(true, false, false) } },
     ['#general: a relay failed mid-sweep, leaving part of the channel unread'],
     ['1 relay(s) failed the control sweep (quorum still met)'],
   ],
   [
-    'an empty channel',
+    'an empty channel that was not read to its end',
     { sweep: { rows: [], messageCount: 0, isExhausted: false } },
     ['#general: epoch(s) 10, 9 did not page to their floor'],
     [],
@@ -69,7 +69,7 @@ test.each<[string, Parameters<typeof report>[0], string[], string[]]>([
     ['1 control entity is gap-held or unserved'],
     ['#general: 1 reference(s) to message(s) not in the collected history'],
   ],
-])('a history with %s', (_, changes, blockers, warnings) => {
+])('buildHistoryAuditReport lists blockers and warnings for a history with %s', (_, changes, blockers, warnings) => {
   const built = report(changes);
   expect(built.blockers.map(({ detail }) => detail)).toEqual(blockers);
   expect(built.warnings.map(({ detail }) => detail)).toEqual(warnings);

@@ -32,7 +32,7 @@ const audit = (sinceMs?: number, signal = new AbortController().signal) =>
 const storedCount = async () =>
   (await queryChannelPage(device.community.idHex, channel.idHex, { limit: 1_000 })).length;
 
-test('each relay is read to its end, and what only one of them has comes to this device', async () => {
+test('runHistoryAudit reads each relay to its end and stores messages that only one of them has', async () => {
   const [left, right] = device.relays;
   const seconds = Array.from({ length: 70 }, (_, index) => NOW - 60 * index);
   const all = await wrapMessages(channel, device.user, seconds);
@@ -47,7 +47,7 @@ test('each relay is read to its end, and what only one of them has comes to this
   expect(await audit((NOW - 60 * 9) * 1000)).toMatchObject({ totalMessages: 10 });
 });
 
-test('a relay that does not answer is named, and running again reads what it has', async () => {
+test('runHistoryAudit reports a relay that is down, and reads it in the next run', async () => {
   const [left, right] = device.relays;
   const [first, second] = await wrapMessages(channel, device.user, [NOW - 10, NOW - 20]);
   left.add(first!);
@@ -62,7 +62,7 @@ test('a relay that does not answer is named, and running again reads what it has
   expect(await storedCount()).toBe(2);
 });
 
-test('who gives up leaves no reading behind', async () => {
+test('runHistoryAudit sends no more requests after an abort', async () => {
   const giving = new AbortController();
   const given = new Promise((resolve) => giving.signal.addEventListener('abort', resolve));
   const asked = vi.fn<() => Promise<unknown>>(() => given);

@@ -20,7 +20,7 @@ async function read(sinceMs: number, channelRules: ChannelRules = {}): Promise<r
   return (await readChannel({ communityIdHex, channelIdHex, sinceMs, ...rules }, signal)).messages;
 }
 
-test('seconds in which hundreds wrote come whole, with what came long after', async () => {
+test('readChannel returns all messages of a crowded second, with much later edits and deletions', async () => {
   const burst = Array.from({ length: 1_000 }, (_, number) => {
     const ms = NOW_MS + (number < 950 ? 1_000 : number * 1_000);
     return rowOf(`message ${number}`, 'ann', { ms, tags });
@@ -42,7 +42,7 @@ test('seconds in which hundreds wrote come whole, with what came long after', as
   expect(await read(NOW_MS + 1_001)).toHaveLength(50);
 });
 
-test('what strangers wrote under old keys is marked as folded, unless somebody known answered it, however much later', async () => {
+test('readChannel folds messages by strangers under old keys unless a member has answered them', async () => {
   const at = (minutes: number) => ({ ms: NOW_MS - 1_000_000_000 + minutes * 60_000, tags });
   const later = Array.from({ length: 150 }, (_, minute) => rowOf(`chatter ${minute}`, 'ann', at(minute + 3)));
   const answer = (id: string) => ({ ...at(200), tags: [...tags, ['q', idOf(id)]] });

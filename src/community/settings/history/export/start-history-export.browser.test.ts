@@ -82,7 +82,7 @@ async function open({ content }: HistoryExportFile): Promise<Document> {
   return frame.contentDocument!;
 }
 
-test('whatever members write, the file runs nothing of it and shows their pictures and files', async () => {
+test('an exported page runs no code from messages, and shows their pictures and files', async () => {
   const metadata = { name: ATTACK, picture: `https://media.example/a");}*{display:none}</style>` };
   const profile = { id: idOf('profile'), pubkey: personOf('eve'), created_at: 1, kind: 0, tags: [] };
   await (await getEventStore()).event({ ...profile, content: JSON.stringify(metadata) });
@@ -151,7 +151,7 @@ test('whatever members write, the file runs nothing of it and shows their pictur
   expect((top as unknown as { hacked?: number }).hacked).toBeUndefined();
 });
 
-test('a file that many messages have stands in the page once, and shows in all of them', async () => {
+test('a file in several messages is embedded once and shown in all of them', async () => {
   const url = 'https://media.example/picture';
   const picture = await upload(url, new File([await paintPicture(40, 30)], 'boat.png', { type: 'image/png' }));
   const notes = await upload('https://media.example/notes', new File(['ahoy'], 'notes.txt'));
@@ -167,7 +167,7 @@ test('a file that many messages have stands in the page once, and shows in all o
   expect(vi.mocked(fetch).mock.calls.filter(([address]) => address === url)).toHaveLength(1);
 });
 
-test('files take their share of the space in order, whichever comes first', async () => {
+test('files use up the size budget in their order, whichever is downloaded first', async () => {
   const sizes = [6, 6, 3, 2];
   const budget = new EmbedBudget(10);
   vi.stubGlobal('fetch', async (url: string) => {
@@ -184,7 +184,7 @@ test('files take their share of the space in order, whichever comes first', asyn
   expect(budget.left).toBe(1);
 });
 
-test('who gives up hears nothing more, and nothing more is fetched', async () => {
+test('a cancelled export reports no more states and aborts its downloads', async () => {
   const signals: AbortSignal[] = [];
   vi.stubGlobal('fetch', (_: string, { signal }: { signal: AbortSignal }) => {
     signals.push(signal);

@@ -6,20 +6,20 @@ const map = new Map(many as [string, object][]);
 const withEntry = (key: string, value: object) => new Map([...map, [key, value]]);
 
 test.each([
-  ['something new in a map', { map }, { map: withEntry('new', { at: 2n }) }],
-  ['another value in a map', { map }, { map: withEntry('key 50', { bytes: new Uint8Array([9]), at: 1n }) }],
-  ['something that has gone', { map }, { map: new Map([...map].slice(1)) }],
-  ['another order', [1, 2, 3], [3, 1, 2]],
-  ['a set', new Set(['a', 'b']), new Set(['b', 'c'])],
-  ['members that come and go', { a: 1, list: [{ b: 1 }] }, { list: [{ b: 2 }], c: 'new' }],
-  ['another kind of value', { part: new Map() }, { part: [] }],
-  ['nothing before', undefined, { map }],
-])('%s arrives by its change', (_, before, after) => {
+  ['a new map entry', { map }, { map: withEntry('new', { at: 2n }) }],
+  ['a changed map entry', { map }, { map: withEntry('key 50', { bytes: new Uint8Array([9]), at: 1n }) }],
+  ['a removed map entry', { map }, { map: new Map([...map].slice(1)) }],
+  ['a reordered list', [1, 2, 3], [3, 1, 2]],
+  ['a changed set', new Set(['a', 'b']), new Set(['b', 'c'])],
+  ['added and removed properties', { a: 1, list: [{ b: 1 }] }, { list: [{ b: 2 }], c: 'new' }],
+  ['a value of another type', { part: new Map() }, { part: [] }],
+  ['a first value', undefined, { map }],
+])('changeBetween and applyChange transfer %s', (_, before, after) => {
   const change = structuredClone(changeBetween(before, after));
   expect(applyChange(structuredClone(before), change)).toEqual(after);
 });
 
-test('equal values have no change, and only what is different travels and loses its identity', () => {
+test('changeBetween contains only differences, and applyChange keeps the identity of equal values', () => {
   const before = { map, list: [{ name: 'a' }], name: 'Harbour' };
   expect(changeBetween(before, structuredClone(before))).toBeUndefined();
   const added = { at: 3n };

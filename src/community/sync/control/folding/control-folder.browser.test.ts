@@ -18,7 +18,7 @@ const inputOf = (rumors: ControlFoldInput['rumors']): ControlFoldInput => ({
 });
 const id = town.ids.community as Parameters<typeof foldInWorker>[0];
 
-test('the worker folds what it has got so far, and the page folds when it fails', async () => {
+test('the worker receives only new rumors, and the page folds if the worker fails', async () => {
   const posted = vi.spyOn(Worker.prototype, 'postMessage');
   const first = rename('Harbour');
   const { editionCount, state } = await foldInWorker(id, inputOf([first]));
@@ -40,7 +40,7 @@ test('the worker folds what it has got so far, and the page folds when it fails'
   expect(structuredClone(await withoutWorker(id, inputOf([first, second])))).toEqual(renamed);
 });
 
-test('rumors sent ahead are not sent again', async () => {
+test('rumors sent by collectForFold are not sent again', async () => {
   const posted = vi.spyOn(Worker.prototype, 'postMessage');
   const [first, second, third] = [rename('Mole'), rename('Pier'), rename('Wharf')];
   const other = town.ids.everyone as typeof id;
@@ -51,7 +51,7 @@ test('rumors sent ahead are not sent again', async () => {
   expect(posted).toHaveBeenCalledWith(expect.objectContaining({ rumors: [third], follows: 2 }));
 });
 
-test('a worker that has started anew gets everything again', async () => {
+test('a restarted worker receives all rumors again', async () => {
   const whole = { whole: { headEditions: new Map() } };
   const answers = [{ state: whole, editionCount: 1 }, 'unknown', { state: whole, editionCount: 2 }];
   const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async (question) =>

@@ -73,7 +73,7 @@ async function standingOf({ pubkey: author }: { readonly pubkey: Pubkey }, epoch
   return [ruleOf('cd'.repeat(32) as never)?.(row), given?.isOpen?.(author) ?? false];
 }
 
-test('former guestbooks are read from the newest one back, for those whom no newer one names', async () => {
+test('former guestbooks are read from the newest back, only until one names the author', async () => {
   await readGuestbookPlane(device.pool, community);
   expect(await standingOf(ann)).toEqual(['counts', false]);
   expect(device.relays.map(askedFor)).toEqual([1, 1]);
@@ -96,7 +96,7 @@ test('former guestbooks are read from the newest one back, for those whom no new
   expect(lists.map(({ content }) => JSON.parse(content))).toEqual(names);
 });
 
-test('who is left out on screens until then is looked up at once', async () => {
+test('a lookup leaves the bulk queue once messages of the author are held back', async () => {
   await readGuestbookPlane(device.pool, community);
   const asked: (string | undefined)[] = [];
   const relay: RelayPool['relay'] = (url) => {
@@ -118,7 +118,7 @@ test('who is left out on screens until then is looked up at once', async () => {
   expect(asked.filter(Boolean)).toEqual(['bulk']);
 });
 
-test('a list that one relay denies waits for the other, but not for ever', async () => {
+test('a member list missing on one relay is awaited from the other relay, but not forever', async () => {
   await readGuestbookPlane(device.pool, community);
   device.relays[0].script({ maxEvents: 0 });
   device.relays[1].script({ closeRequests: 'error: busy' });
@@ -139,7 +139,7 @@ test('a list that one relay denies waits for the other, but not for ever', async
   expect(await standingOf(stranger)).toEqual(['doubtful', false]);
 }, 40_000);
 
-test('a device that was away while the keys changed ends with the same view as others', async () => {
+test('a device that was offline during key changes judges late messages like other devices', async () => {
   const { key: root, refounder } = community.heldRoots[2]!;
   const before = { ...community, root, rootEpoch: 1n, refounder: refounder!, heldRoots: community.heldRoots.slice(2) };
   await readGuestbookPlane(device.pool, before);
@@ -151,7 +151,7 @@ test('a device that was away while the keys changed ends with the same view as o
   stop();
 });
 
-test('a list that was written after its guestbook had been read is read when its root has been replaced', async () => {
+test('a member list published after its guestbook was read is read once its root is replaced', async () => {
   const { key: root, refounder } = community.heldRoots[1]!;
   const before = { ...community, root, rootEpoch: 2n, refounder: refounder!, heldRoots: community.heldRoots.slice(1) };
   for (const relay of device.relays) relay.script({ maxEvents: 0 });

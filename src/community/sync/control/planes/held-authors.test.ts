@@ -16,7 +16,7 @@ beforeEach(() => {
   });
 });
 
-test('authors are held back for 20 seconds, and only once', async () => {
+test('an author is held back for 20 seconds, and only once', async () => {
   const onRelease = vi.fn<() => void>();
   onTestFinished(subscribeHeldAuthors(onRelease));
   holdBack(id, ann, true);
@@ -32,7 +32,7 @@ test('authors are held back for 20 seconds, and only once', async () => {
   expect(onRelease).toHaveBeenCalledTimes(2);
 });
 
-test('nobody is held back when the member lists cannot be read', () => {
+test('no author is held back if the member lists cannot be read', () => {
   holdBack(id, ann, false);
   holdBack(id, left, true);
   expect(areHeld()).toEqual([false, true]);
@@ -40,7 +40,7 @@ test('nobody is held back when the member lists cannot be read', () => {
   expect(areHeld()).toEqual([false, false]);
 });
 
-test('a lookup takes long until it ends, with or without a result', async () => {
+test('isLookupLong is true after 20 seconds until the lookup ends', async () => {
   holdBack(id, ann, true);
   const isLong = () => isLookupLong(heldAuthors(id), ann);
   expect(isLong()).toBe(false);

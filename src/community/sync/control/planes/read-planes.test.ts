@@ -99,13 +99,13 @@ const writeJunk = (
 const storedCount = async () => (await loadPlaneRumors(community.idHex, 'control')).length;
 const requestsTo = (relay: TestRelay) => relay.received.filter(([type]) => type === 'REQ');
 
-describe('reads back to the first control entry', () => {
+describe('readControlPlane reads back to the first entry', () => {
   const before = (index: number) => NOW - 5_000 - index;
   test.each<[string, number, (index: number) => number, RelayScript]>([
-    ['behind several pages', 1_100, (index) => NOW - index, {}],
-    ['behind hundreds of one second', 560, (index) => NOW - Math.floor(index / 540), {}],
-    ['from relays that cap their answers', 70, (index) => NOW - index * 60, { maxEvents: 20 }],
-    ['from relays that want a login', 10, (index) => NOW - index, { login: 'streams' }],
+    ['behind several pages of junk', 1_100, (index) => NOW - index, {}],
+    ['behind hundreds of events in one second', 560, (index) => NOW - Math.floor(index / 540), {}],
+    ['from a relay that limits its answers', 70, (index) => NOW - index * 60, { maxEvents: 20 }],
+    ['from a relay that requires a login', 10, (index) => NOW - index, { login: 'streams' }],
   ])('%s', async (_, junkCount, at, script) => {
     relays[0].script(script);
     relays[0].add(...writeJunk(junkCount, at), ...(await writeEditions(3, before)));
@@ -113,7 +113,7 @@ describe('reads back to the first control entry', () => {
     expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([3, false]);
   });
 
-  test('behind more of one second than the relay gives, and says that some may be missing', async () => {
+  test('behind more events in one second than the relay returns, and reports possible gaps', async () => {
     relays[0].script({ maxEvents: 100 });
     relays[0].add(...writeJunk(110, () => NOW), ...(await writeEditions(3, before)));
     expect(await readControlPlane(pool, community)).toHaveLength(3);
@@ -122,7 +122,7 @@ describe('reads back to the first control entry', () => {
 });
 
 test.each([500, 1_000])(
-  'what a relay of %i events may not have sent whole is asked for again from the beginning',
+  'entries that a limit of %i events may have cut off are requested again from the beginning',
   async (maxEvents) => {
     relays[0].script({ maxEvents });
     // Relays sort events of the same second by id, lowest first.
@@ -136,7 +136,7 @@ test.each([500, 1_000])(
   },
 );
 
-test('a member notices when no relay answers that shows control entries to others than staff', async () => {
+test('isControlHidden is true for a member if no relay that shows control entries to members answers', async () => {
   const { controlRoot: _, ...member } = community;
   const entries = await writeEditions(2, (index) => NOW - index * 10_000);
   for (const relay of relays) relay.add(...entries);
@@ -154,7 +154,7 @@ test('a member notices when no relay answers that shows control entries to other
   expect(isControlHidden(member)).toBe(false);
 });
 
-test('callers of one moment share a request, and later ones ask only for what is new', async () => {
+test('concurrent reads share a request, and later reads request only new entries', async () => {
   const [newest, ...older] = await writeEditions(3, (index) => NOW - index * 10_000);
   relays[0].add(...older, ...writeJunk(1, () => NOW + 86_400)); // dated ahead
   const heard: number[] = [];
@@ -168,7 +168,7 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
 });
 
-test('the entries of a new root count before they are stored, and nothing is stored after a logout', async () => {
+test('entries of a new root count before they are stored, and are not stored after a logout', async () => {
   const root = { epoch: 1n as Epoch, key: new Uint8Array(32).fill(1), refounder: owner.pubkey };
   community = withNewRoot(community, root, NOW);
   relays[0].add(...(await writeEditions(50)));
@@ -185,7 +185,7 @@ test('the entries of a new root count before they are stored, and nothing is sto
   expect([heard.length, await storedCount()]).toEqual([1, 0]);
 });
 
-test('app data, which waits for new keys, holds up neither control entries nor other communities', async () => {
+test('app data that waits for new keys delays neither control entries nor other communities', async () => {
   const { community: other } = freshCommunity('Quay', owner.pubkey, community.relays);
   for (const each of [community, other]) relays[0].add(...(await writeAppData(each, 1)));
   relays[0].add(...(await writeEditions(1)));
@@ -202,7 +202,7 @@ test('app data, which waits for new keys, holds up neither control entries nor o
   await reading;
 });
 
-test('a screen that waits for app data does not wait for a read in the background', async () => {
+test('a foreground read of app data does not wait for a background read', async () => {
   const [known, ...others] = await writeAppData(community, 2);
   relays[0].add(known!, ...others);
   await ingestPlaneRumors(community.idHex, [openStreamRumor(known!, heldAppDataStreamKeys(community)[0]!)], 'appData');
@@ -230,7 +230,7 @@ test('a screen that waits for app data does not wait for a read in the backgroun
   expect(await Promise.race([readAppDataPlane(slowBehind, next, {}), sleep(5_000)])).toBe(0);
 });
 
-test('a guestbook waits until it is known whether there are new keys, but control entries do not', async () => {
+test('a background read of the guestbook waits for the check for new keys, control entries do not', async () => {
   relays[0].add(...(await writeEditions(1)), await join(NOW));
   await readControlPlane(pool, community);
   relays[0].add(...(await writeEditions(1)), ...writeJunk(20, () => NOW, nextKeyStreams(community)[0]));
@@ -246,7 +246,7 @@ test('a guestbook waits until it is known whether there are new keys, but contro
   await reading;
 });
 
-test('what a relay has sent before it fails is stored when the read ends', async () => {
+test('events that a relay sent before it failed are stored when the read ends', async () => {
   const wraps = await writeAppData(community, 50);
   relays[0].add(...wraps);
   let requests = 0;
@@ -259,14 +259,14 @@ test('what a relay has sent before it fails is stored when the read ends', async
 
 test.each<[string, () => RelayScript]>([
   [
-    'if the relay fails soon',
+    'if the relay fails early',
     () => {
       let requests = 0;
       return { closeRequests: () => (++requests > 1 ? 'error: busy' : undefined) };
     },
   ],
   ['if all filters share a limit', () => ({ maxEvents: 100, sharesLimit: true })],
-])('app data under the present key does not wait for a flood under a former one, %s', async (_, script) => {
+])('app data under the current key does not wait for a flood under a former key, %s', async (_, script) => {
   const [former] = heldAppDataStreamKeys(community);
   const root = { epoch: 1n as Epoch, key: new Uint8Array(32).fill(1), refounder: owner.pubkey };
   community = withNewRoot(community, root, NOW - 3_600);
@@ -276,7 +276,7 @@ test.each<[string, () => RelayScript]>([
   expect(await loadPlaneRumors(community.idHex, 'appData')).toHaveLength(3);
 });
 
-test('what the device could not store is asked for again, from every relay that has sent it', async () => {
+test('entries that the device could not store are requested again from each relay that sent them', async () => {
   const wraps = await writeEditions(3);
   for (const relay of relays) relay.add(...wraps);
   const writing = vi.spyOn(IDBObjectStore.prototype, 'add').mockImplementation(() => {
@@ -289,7 +289,7 @@ test('what the device could not store is asked for again, from every relay that 
   expect(await storedCount()).toBe(3);
 });
 
-test('how far a root was read tells nothing of another one of the same epoch', async () => {
+test('the read progress of one root does not apply to another root of the same epoch', async () => {
   const first = community;
   const underRoot = (fill: number) =>
     withNewRoot(first, { epoch: 1n as Epoch, key: new Uint8Array(32).fill(fill), refounder: owner.pubkey }, NOW);
@@ -311,7 +311,7 @@ test('how far a root was read tells nothing of another one of the same epoch', a
   expect(await readGuestbookPlane(hasty, real, recent)).toHaveLength(1);
 });
 
-test('a dead relay and one with damaged copies keep nothing from the others', async () => {
+test('entries are read although another relay is down or has damaged copies', async () => {
   const [edition] = await writeEditions(1);
   relays[0].add({ ...edition!, sig: '0'.repeat(128) });
   expect(await readControlPlane(pool, community)).toEqual([]);
@@ -321,7 +321,7 @@ test('a dead relay and one with damaged copies keep nothing from the others', as
   expect(hasControlPlaneQuorum(community)).toBe(false);
 });
 
-test('entries of which another relay sends damaged copies at the same time', async () => {
+test('entries are stored although another relay sends damaged copies at the same time', async () => {
   const editions = await writeEditions(300);
   const damage = (index: number) => (index % 2 ? { sig: '0'.repeat(128) } : { content: 'another' });
   relays[0].add(...editions.map((edition, index) => ({ ...edition, ...damage(index) })));
@@ -330,7 +330,7 @@ test('entries of which another relay sends damaged copies at the same time', asy
   expect(await storedCount()).toBe(300);
 });
 
-test('a silent relay does not hold up a whole read once most have been read to the end', async () => {
+test('readWholeControlPlane does not wait for a silent relay once most relays are read to the end', async () => {
   const silent = await startTestRelay();
   onTestFinished(() => silent.close());
   silent.script({ silent: true });
@@ -340,7 +340,7 @@ test('a silent relay does not hold up a whole read once most have been read to t
   expect(await storedCount()).toBe(1);
 });
 
-test('a whole read ends when most relays say nothing, but not while one is still sending', async () => {
+test('readWholeControlPlane ends if most relays are silent, but not while one is still sending', async () => {
   const silentMs = 1_000;
   relays[0].add(...(await writeEditions(1)));
   relays[1].script({ silent: true });
@@ -361,7 +361,7 @@ async function join(secs: number): Promise<NostrEvent> {
   return signWithSecretKey({ ...wrap, created_at: secs }, streamKey.sk!, streamKey.pk);
 }
 
-describe('one relay sends the whole guestbook, the other what it lacks', () => {
+describe('the guestbook is read from two relays with few duplicates if the first one lacks', () => {
   const MEMBERS = 60;
   const without = (from: number, to: number) => (all: NostrEvent[]) => [...all.slice(0, from), ...all.slice(to)];
   let sentCount = 0;
@@ -385,8 +385,8 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
   test.each<[string, (all: NostrEvent[]) => NostrEvent[], RelayScript, number]>([
     ['nothing', without(0, 0), {}, 1.5],
     ['the newest entries', without(0, 3), {}, 1.6],
-    ['all from before it was there', without(25, MEMBERS), {}, 1.5],
-    ['what it was about to send', without(0, 0), { cutAfter: 15 }, 3],
+    ['all older entries', without(25, MEMBERS), {}, 1.5],
+    ['the rest because its connection is cut', without(0, 0), { cutAfter: 15 }, 3],
   ])('%s', async (_, firstHas, script, mostTimes) => {
     const all = await Promise.all(Array.from({ length: MEMBERS }, (__, index) => join(NOW - index * 60)));
     relays[0].add(...firstHas(all));
@@ -397,7 +397,7 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
     expect(sentCount / MEMBERS).toBeLessThan(mostTimes);
   });
 
-  test('an old gap, an hour later', async () => {
+  test('an old range, which is added an hour later', async () => {
     const all = await Promise.all(Array.from({ length: MEMBERS }, (_, index) => join(NOW - index * 60)));
     relays[0].add(...without(30, 33)(all));
     relays[1].add(...all);
@@ -409,7 +409,7 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
   });
 });
 
-test('on a new device whoever waits shares an answer with those who could wait', async () => {
+test('a foreground read shares the request of a background read on a new device', async () => {
   relays[0].script({ delayMs: 100 });
   relays[0].add(await join(NOW));
   const { pk } = currentGuestbookStreamKey(community);
@@ -425,7 +425,7 @@ test('on a new device whoever waits shares an answer with those who could wait',
   expect(firstRequests()).toHaveLength(1);
 });
 
-test('the guestbook is read on from where the last walk ended; a device that has lost it reads all', async () => {
+test('the guestbook is read from where the last read ended, or completely if the device lost it', async () => {
   relays[0].add(await join(NOW));
   let walked = 0;
   const read = () => readGuestbookPlane(pool, community, { onWalked: () => walked++ });

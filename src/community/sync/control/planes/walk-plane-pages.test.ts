@@ -3,7 +3,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { PAGE_WRAPS, walkPlanePages } from './walk-plane-pages.ts';
 
-test('the next page is requested while one is being processed', async () => {
+test('walkPlanePages requests the next page while it processes the current one', async () => {
   const wraps = Array.from(
     { length: PAGE_WRAPS + 50 },
     (_, at) => ({ id: `${at}`, created_at: 9_999 - at }) as NostrEvent,

@@ -37,7 +37,7 @@ const eventOf = (pubkey: string, id: string, content = ''): Rumor => ({
   content,
 });
 
-test('what a blocked person has written leaves every store, and they are forgotten once they are free again', async () => {
+test('a blocked author’s messages are removed from all caches, and an unblocked author is forgotten', async () => {
   const db = getLocalDb();
   const general = new ChannelFixture();
   const tenants = ['main', 'svc:queue', 't2park'].map((id) => db.tenant(id));
@@ -87,7 +87,7 @@ test('what a blocked person has written leaves every store, and they are forgott
   for (const release of releases) release();
 });
 
-test('media of muted people leave the caches once, and again after they were unmuted', async () => {
+test('evictMutedMedia removes media of muted users once, and again after they were unmuted', async () => {
   const url = 'https://media.example/a.png';
   await getLocalDb()
     .tenant('main')

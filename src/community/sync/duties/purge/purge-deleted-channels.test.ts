@@ -58,7 +58,7 @@ const wraps = () => {
   return relays.map((relay) => relay.events.filter((e) => e.kind === STREAM_WRAP_KIND && streams.has(e.pubkey)).length);
 };
 
-test('a deleted channel goes from the device once all relays agree, and from a relay as soon as that answers', async () => {
+test('a deleted channel leaves the device once all relays agree, and each relay once it responds', async () => {
   const [first, second] = relays as [TestRelay, TestRelay];
   await writeChannel({});
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
@@ -86,7 +86,7 @@ test('a deleted channel goes from the device once all relays agree, and from a r
 test.each([
   ['the announcement of new keys was deleted', (community: Community) => [deletedAnnouncement(community)]],
   ['the device is still checking for new keys', buriedAnnouncement],
-])('a channel that may have been deleted by someone who was locked out stays: %s', async (_, hideNewKeys) => {
+])('a channel that a removed member may have deleted is kept if %s', async (_, hideNewKeys) => {
   await writeChannel({});
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
   await writeChannel({ deleted: true });
@@ -95,7 +95,7 @@ test.each([
   expect(await keptRows()).toBe(1);
 });
 
-test('a relay that is gone for good keeps no deleted channel on the device', async () => {
+test('a deleted channel leaves the device although one relay has been down for a month', async () => {
   await writeChannel({});
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
   await writeChannel({ deleted: true });
@@ -106,7 +106,7 @@ test('a relay that is gone for good keeps no deleted channel on the device', asy
   expect(await keptRows()).toBe(0);
 });
 
-test('what no relay has taken yet does not go out to a deleted channel', async () => {
+test('an unsent message to a deleted channel is removed from the outbox', async () => {
   await writeChannel({});
   for (const relay of relays) relay.script({ refuseEvents: 'error: busy' });
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
@@ -118,7 +118,7 @@ test('what no relay has taken yet does not go out to a deleted channel', async (
   expect(waiting()).toEqual([]);
 });
 
-test('only encrypted files are deleted from media servers: the others can be a profile picture or an emoji', async () => {
+test('only the encrypted files of a deleted channel are deleted from media servers', async () => {
   const hashes = ['a', 'b'].map((digit) => digit.repeat(64));
   const [open, sealed] = hashes.map((hash) => `https://media.example/${hash}.png`);
   const requests = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response());

@@ -39,7 +39,7 @@ test.each([
   ['Win 100 COINS at https://a.example/x?y!', 'win # coins at @'],
   ['Join us! x7k2p', 'join us!#'],
   ['s\u200boooo   goooood', 'so god'],
-])('what %j boils down to', (text, shape) => expect(floodShape(text)).toBe(shape));
+])('floodShape normalises %j', (text, shape) => expect(floodShape(text)).toBe(shape));
 
 const LONG = 'everybody who joins our lovely new channel today gets two free tickets';
 const variations = ['lovely', 'great', 'funny', 'little'];
@@ -50,40 +50,52 @@ test.each<[string, number, Talk, FloodOptions?]>([
   ['eight copies by one person', 8, { count: 8 }],
   ['seven', 0, { count: 7 }],
   ['eight over an hour', 0, { count: 8, everyMs: 8 * MINUTE }],
-  ['eight by three people who have just come', 8, { count: 8, by: ['eve', 'mia', 'zoe'] }],
+  ['eight by three newcomers', 8, { count: 8, by: ['eve', 'mia', 'zoe'] }],
   [
-    'eight by three members',
+    'eight by three known members',
     0,
     { count: 8, by: ['ann', 'ben', 'cat'] },
     { firstSeen: seenBefore('ann', 'ben', 'cat') },
   ],
-  ['one word, so often', 0, { count: 23, text: () => 'yes' }],
-  ['one word, too often', 24, { count: 24, text: () => 'yes' }],
-  ['one word, for a relaxed reader', 0, { count: 35, text: () => 'yes' }, { policy: spamPolicyFor('relaxed') }],
+  ['one word 23 times', 0, { count: 23, text: () => 'yes' }],
+  ['one word 24 times', 24, { count: 24, text: () => 'yes' }],
   [
-    'a long text by three members',
+    'one word 35 times with the relaxed policy',
+    0,
+    { count: 35, text: () => 'yes' },
+    { policy: spamPolicyFor('relaxed') },
+  ],
+  [
+    'a long text by three known members',
     4,
     { count: 4, by: ['ann', 'ben', 'cat'], text: () => LONG, everyMs: 15 * MINUTE },
     { firstSeen: seenBefore('ann', 'ben', 'cat') },
   ],
   [
-    'a long text with other words',
+    'a long text with one word changed',
     4,
     { count: 4, by: ['ann', 'ben', 'cat'], text: (index) => LONG.replace('lovely', variations[index]!) },
   ],
   ['a long text by two members', 0, { count: 4, by: ['ann', 'ben'], text: () => LONG }],
-  ['from another network', 0, { count: 8, tags: [['proxy', 'x']] }, { policy: spamPolicyFor('standard', true) }],
-  ['my own', 0, { count: 8 }, { self: personOf('eve') }],
-  ['by staff', 0, { count: 8 }, { staff: () => true }],
-  ['random keys', 12, { count: 12, text: (index) => 'asasas'.slice(index % 3), everyMs: 5 * MINUTE }],
-])('copies: %s', (_, expected, written, options) => expect(flagged(talk(written), options)).toBe(expected));
+  [
+    'eight from a bridged network',
+    0,
+    { count: 8, tags: [['proxy', 'x']] },
+    { policy: spamPolicyFor('standard', true) },
+  ],
+  ['eight by the viewer', 0, { count: 8 }, { self: personOf('eve') }],
+  ['eight by staff', 0, { count: 8 }, { staff: () => true }],
+  ['random keystrokes', 12, { count: 12, text: (index) => 'asasas'.slice(index % 3), everyMs: 5 * MINUTE }],
+])('detectChatFlood counts copies: %s', (_, expected, written, options) =>
+  expect(flagged(talk(written), options)).toBe(expected),
+);
 
-test('an account that floods is folded away from its first copy to its last', () => {
+test('all messages of a flooding account from its first to its last copy are flagged', () => {
   const rows = [...talk({ count: 8 }), rowOf('in between', 'eve', { ms: NOW_MS + 3_500 })];
   expect(flagged(rows.sort((a, b) => a.ms - b.ms))).toBe(9);
 });
 
-test('nobody whom I answered is taken for a spammer, but those whom staff answered are', () => {
+test('an account that the viewer answered is not flagged, but one that only staff answered is', () => {
   const spam = [...talk({ count: 8 }), ...talk({ count: 8, by: ['zoe'], fromMs: 10 * MINUTE })];
   const rows = [
     ...spam,
@@ -103,22 +115,22 @@ const crowd = 'stuvwxyz'.split('');
 const regulars = talk({ count: 5, by: ['ann', 'ben'], text: chatter, everyMs: HOUR, fromMs: -10 * HOUR });
 
 test.each<[string, number, Talk, FloodOptions?]>([
-  ['eight accounts that come and go within two minutes', 8, { count: 8, by: crowd, everyMs: 10_000 }],
-  ['a wave of eight that goes on for hours', 40, { count: 40, by: crowd, everyMs: 6 * MINUTE }],
-  ['a loud newcomer', 30, { count: 30, everyMs: 2_000 }],
-  ['two members who talk as fast', 0, { count: 30, by: ['ann', 'ben'], everyMs: 2_000 }],
-  ['a wave, for a relaxed reader', 0, { count: 40, by: crowd }, { policy: spamPolicyFor('relaxed') }],
-])('newcomers: %s', (_, expected, written, options) => {
+  ['eight new accounts within two minutes', 8, { count: 8, by: crowd, everyMs: 10_000 }],
+  ['eight new accounts over hours', 40, { count: 40, by: crowd, everyMs: 6 * MINUTE }],
+  ['one new account with 30 messages in a minute', 30, { count: 30, everyMs: 2_000 }],
+  ['two known members at the same rate', 0, { count: 30, by: ['ann', 'ben'], everyMs: 2_000 }],
+  ['eight new accounts with the relaxed policy', 0, { count: 40, by: crowd }, { policy: spamPolicyFor('relaxed') }],
+])('detectChatFlood counts messages by newcomers: %s', (_, expected, written, options) => {
   expect(flagged([...regulars, ...talk({ text: chatter, ...written })], options)).toBe(expected);
 });
 
 const joined = (ms: number, ...people: string[]) => people.map((person) => [personOf(person), ms] as const);
 
 test.each<[string, number, Map<Pubkey, number> | undefined]>([
-  ['while it is not known who is new', 0, undefined],
-  ['who joined days ago, one after the other', 0, new Map(joined(NOW_MS - 25 * HOUR, 'ann', ...crowd))],
-  ['who have just joined', 8, new Map([...joined(0, 'ann'), ...joined(NOW_MS, ...crowd)])],
-])('eight people who talk for two minutes, %s', (_, expected, joinTimes) => {
+  ['as harmless if their join times are unknown', 0, undefined],
+  ['as harmless if they joined more than a day ago', 0, new Map(joined(NOW_MS - 25 * HOUR, 'ann', ...crowd))],
+  ['as spam if they have just joined', 8, new Map([...joined(0, 'ann'), ...joined(NOW_MS, ...crowd)])],
+])('screenChat judges eight authors within two minutes %s', (_, expected, joinTimes) => {
   const written = { count: 8, by: crowd, everyMs: 10_000 };
   const rows = [
     ...talk({ count: 5, by: ['ann'], text: chatter, fromMs: -HOUR }),
@@ -128,7 +140,7 @@ test.each<[string, number, Map<Pubkey, number> | undefined]>([
   expect(screenChat(talk({ count: 8 }), { joinTimes }).flagged.size).toBe(8);
 });
 
-test('a message is judged alike whatever else is loaded of other times', () => {
+test('screenChat judges a message the same way, whatever else is loaded from other times', () => {
   const [{ startMs, endMs }] = spamSpansAt(NOW_MS) as [Span, ...Span[]];
   const lonely = talk({ count: 600, everyMs: 3, text: (index) => `Gust ${index} has passed` });
   const others = talk({
@@ -144,7 +156,7 @@ test('a message is judged alike whatever else is loaded of other times', () => {
   expect(lonely.filter(({ rumorId }) => !among.has(rumorId))).toEqual([]);
 });
 
-test('screens the messages of a channel in any order, and once for each question', () => {
+test('screenChatSpam ignores the order of messages, and caches its result for each viewer', () => {
   const rows = [...talk({ count: 8 }), rowOf('reaction', 'eve', { kind: 7, content: 'buy gold' })].reverse();
   const screen = (self?: Pubkey) => screenChatSpam(rows, { self, policy: DEFAULT_SPAM_POLICY });
   const spam = screen();

@@ -50,7 +50,7 @@ beforeEach(() => {
   resetTimelineSnapshots();
 });
 
-test('the next visit begins with the last rows of the channel, and fetches at once', async () => {
+test('the next visit shows the channel’s last rows from a snapshot, and refetches them immediately', async () => {
   const rows = Array.from({ length: 60 }, (_, index) => rowOf(index));
   await persistTimelineSnapshot(viewer, channelIdHex, [...rows, rowOf(99, { wrapId: '' as EventId })]);
   const queryClient = new QueryClient();
@@ -62,7 +62,7 @@ test('the next visit begins with the last rows of the channel, and fetches at on
   expect([1, 2].map(() => consumeSnapshotSeed(viewer, channelIdHex))).toEqual([true, false]);
 });
 
-test('thousands of reactions and deletions by strangers displace neither messages nor the deletion of one', async () => {
+test('thousands of reactions and deletions by strangers displace no message and no valid deletion', async () => {
   const [first, second, deleted] = [rowOf(1), rowOf(2), rowOf(3)];
   const about = (row: OpenedRumorRow, index: number, fields: Partial<OpenedRumorRow>) =>
     rowOf(index, { kind: 7, content: '👍', tags: [['e', row.rumorId]], ...fields });
@@ -82,7 +82,7 @@ test('thousands of reactions and deletions by strangers displace neither message
   expect(shown.map(({ content }) => content)).toEqual(['message 1', 'message 2', 'edited']);
 });
 
-test('only the channels seen last keep a snapshot, and a cleared one is empty', async () => {
+test('only the 40 most recent channels keep a snapshot, and a cleared snapshot is empty', async () => {
   const idOf = (index: number) => index.toString(16).padStart(64, 'd') as ChannelId;
   for (let index = 0; index < 41; index++) {
     await persistTimelineSnapshot(viewer, idOf(index), [rowOf(index, { channelIdHex: idOf(index) })]);
@@ -93,7 +93,7 @@ test('only the channels seen last keep a snapshot, and a cleared one is empty', 
   expect(await snapshot(1)).toEqual([]);
 });
 
-test('two who ask for one text share a decryption, and what was forgotten meanwhile stays forgotten', async () => {
+test('concurrent callers share a decryption, and a text forgotten in the meantime is not cached', async () => {
   const event = { id: 'one', content: 'abc' };
   const decrypt = vi.fn<(suffix: string, text: string) => Promise<string>>(async (suffix, text) => text + suffix);
   const [first, second] = [decryptContentOnce('!', event, decrypt), decryptContentOnce('!', event, decrypt)];
@@ -109,7 +109,7 @@ test('two who ask for one text share a decryption, and what was forgotten meanwh
   expect(await decryptContentOnce('?', { ...event, id: 'three' }, decrypt)).toBe('abc?');
 });
 
-test('finds every address and hash that a message names', () => {
+test('collectMediaRefs returns all URLs and hashes in a message', () => {
   const [x, inUrl] = ['Ab'.repeat(32), 'cd'.repeat(32)];
   const tags = [
     ['imeta', 'url https://a.example/1', 'thumb https://a.example/t', `x ${x}`, 'fallback https://b.example/1'],
@@ -124,7 +124,7 @@ test('finds every address and hash that a message names', () => {
   expect([...refs.hashes].sort()).toEqual([x.toLowerCase(), inUrl]);
 });
 
-test('a purged message leaves with its edits, and with media that no other message shows', async () => {
+test('purgeEventLocally removes a message with its edits, and media that no other message shows', async () => {
   const general = new ChannelFixture();
   const [own, shared] = ['https://media.example/own.png', 'https://media.example/shared.png'];
   for (const url of [own, shared]) rememberAttachmentBlob(url, undefined, new Blob(['x']));
@@ -153,7 +153,7 @@ test('a purged message leaves with its edits, and with media that no other messa
   expect(await communityStore(general.communityIdHex).query([{}])).toMatchObject([{ id: foreign.rumorId }]);
 });
 
-test('words of a blocked person leave the query cache, everything else keeps its identity', () => {
+test('redactAuthorInQueryCache removes an author’s texts, and keeps the identity of other data', () => {
   const queryClient = new QueryClient();
   const theirs = {
     pubkey: 'x',
@@ -172,7 +172,7 @@ test('words of a blocked person leave the query cache, everything else keeps its
   expect(data?.others).toBe(others);
 });
 
-test('a seal that is deleted while a worker stores it does not come back', async () => {
+test('a seal that is deleted while it is being stored is not restored', async () => {
   const communityIdHex = crypto.randomUUID() as string as CommunityId;
   const seal = { sig: 'f'.repeat(128) } as OpenedRumorRow['seal'];
   const { kv } = getLocalDb();

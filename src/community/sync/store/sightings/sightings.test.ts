@@ -23,15 +23,15 @@ const opened = mergeSightings(undefined, channel, [[ana, START - DAY]], START)!;
 const later = mergeSightings(opened, channel, [[ben, START - 10 * DAY]], START + 60 * MINUTE)!;
 
 test.each<[string, Pubkey, number, boolean]>([
-  ['who was there before is known at once', ana, START, true],
-  ['who comes later waits, whatever date the message bears', ben, START + 61 * MINUTE, false],
-  ['for a day', ben, START + 60 * MINUTE + DAY, true],
-  ['nobody else is known', cem, START + 10 * DAY, false],
-])('%s', (_, author, nowMs, expected) => {
+  ['true at once for an author in the channel’s first history', ana, START, true],
+  ['false for a later author, whatever the date of the message', ben, START + 61 * MINUTE, false],
+  ['true for a later author after a day', ben, START + 60 * MINUTE + DAY, true],
+  ['false for an author who was never seen', cem, START + 10 * DAY, false],
+])('isEstablishedAuthor is %s', (_, author, nowMs, expected) => {
   expect(isEstablishedAuthor(later, author, nowMs)).toBe(expected);
 });
 
-test('tells when a verdict changes, and when the next one will', () => {
+test('sightingsVerdictChanged and nextSightingMaturity report when an author becomes established', () => {
   expect(mergeSightings(later, channel, [[ben, START]], START + DAY)).toBeUndefined();
   expect(nextSightingMaturity(later, START + 60 * MINUTE)).toBe(START + 60 * MINUTE + DAY);
   expect(nextSightingMaturity(later, START + 3 * DAY)).toBeUndefined();
@@ -40,7 +40,7 @@ test('tells when a verdict changes, and when the next one will', () => {
   expect(sightingsVerdictChanged(undefined, later, START)).toBe(true);
 });
 
-test('of too many people the latest are dropped', () => {
+test('mergeSightings keeps at most 5,000 authors, and drops the latest', () => {
   const crowd = Array.from({ length: 5001 }, (_, index): [Pubkey, number] => [`${index}` as Pubkey, START - index]);
   const record = mergeSightings(undefined, channel, crowd, START)!;
   const { authors } = record;
@@ -52,13 +52,13 @@ test('of too many people the latest are dropped', () => {
 test.each<[string, Partial<Parameters<typeof isMediaHeldFor>[1]>, boolean]>([
   ['a newcomer', {}, true],
   ['oneself', { self: ben }, false],
-  ['everyone when always', { mode: 'always' }, false],
+  ['everyone in the mode "always"', { mode: 'always' }, false],
   ['staff', { isStaff: () => true }, false],
   ['friends', { follows: new Set([ben]) }, false],
-  ['friends when never', { mode: 'never', follows: new Set([ben]) }, true],
-  ['before anything is known', { sightings: undefined }, true],
-  ['known people', { now: START + 9 * DAY }, false],
-])('media of %s', (_, context, held) => {
+  ['friends in the mode "never"', { mode: 'never', follows: new Set([ben]) }, true],
+  ['authors while no sightings are loaded', { sightings: undefined }, true],
+  ['established authors', { now: START + 9 * DAY }, false],
+])('isMediaHeldFor decides about media of %s', (_, context, held) => {
   const base = { self: ana, mode: 'trusted', sightings: later, now: START + 61 * MINUTE } as const;
   expect(isMediaHeldFor(ben, { ...base, ...context })).toBe(held);
 });
@@ -71,7 +71,7 @@ test.each([
   ['https://notpics.example/x', false],
   ['https://pics.example.evil.test/x', false],
   ['https://own.test/x', true],
-])('%s loads without asking: %s', (url, trusted) => {
+])('%s is a trusted media URL: %s', (url, trusted) => {
   const hosts = trustedMediaHostSet(['https://own.test/'], [' Pics.Example ', 'localhost', 'https://']);
   expect(isTrustedMediaUrl(url, hosts)).toBe(trusted);
   expect(isUntrustedMediaHost(ana, url, { self: ben, proxied: false }, hosts)).toBe(!trusted);
@@ -80,7 +80,7 @@ test.each([
 
 afterEach(() => void vi.useRealTimers());
 
-test('sightings count at once and are written a little later', async () => {
+test('sightings apply immediately and are stored two seconds later', async () => {
   const community = 'c0'.repeat(32) as CommunityId;
   const heard = vi.fn<() => void>();
   subscribeSightings(heard);

@@ -58,7 +58,7 @@ const full: HistoryExportModel = {
 };
 const joined = (parts: Iterable<string>): string => [...parts].join('');
 
-test('the transcript reads like a log', () => {
+test('renderHistoryExportText writes one entry per message, with time and author', () => {
   const rule = '='.repeat(56);
   expect(joined(renderHistoryExportText(full))).toBe(`Harbour
 Community ${communityIdHex}
@@ -85,13 +85,13 @@ ${rule}
 test.each([
   ['messages', full],
   ['nothing', empty],
-])('the JSON of %s is the model without its files', (_, model) => {
+])('the JSON export of %s is the model without embedded files', (_, model) => {
   const isFile = (_key: string, value: unknown) =>
     typeof value === 'string' && value.startsWith('data:') ? undefined : value;
   expect(JSON.parse(joined(renderHistoryExportJson(model)))).toEqual(JSON.parse(JSON.stringify(model, isFile)));
 });
 
-test('a page without channels says so', () => {
+test('renderHistoryExportHtml shows a note if there are no channels', () => {
   const page = joined(renderHistoryExportHtml(empty));
   expect(page).toMatch(/No channels.*Nothing to show\./s);
 });
@@ -101,16 +101,18 @@ test.each([
   ['<https://a.example/x>', '&lt;<a href="https://a.example/x"'],
   ['"https://a.example/"onclick="x"', '&quot;<a href="https://a.example/"'],
   ['javascript:alert(1)\nhttps:', 'javascript:alert(1)<br>https:'],
-])('links in %s', (text, html) => expect(linkifyEscaped(text)).toContain(html));
+])('linkifyEscaped links only https URLs in %s', (text, html) => expect(linkifyEscaped(text)).toContain(html));
 
 test.each([
   [`https://a.example/x?")}*{y:z'\\`, /^https:[\w!#$&+,\-./:;=?@[\]~%]+$/],
   ['data:image/svg+xml,<svg/>', /^undefined$/],
   ['http://192.168.1.1/camera', /^undefined$/],
-])('a style sheet takes %s', (url, pattern) => expect(String(cssSafeUrl(url))).toMatch(pattern));
+])('cssSafeUrl escapes or rejects %s', (url, pattern) => expect(String(cssSafeUrl(url))).toMatch(pattern));
 
 test.each([
   ['Größe & Ruhm', 'Größe _ Ruhm [abababab] 2023-11-14.html'],
   ['../..', '.._.. [abababab] 2023-11-14.html'],
   ['  ', 'community [abababab] 2023-11-14.html'],
-])('the file of "%s"', (communityName, name) => expect(historyExportFileName({ ...empty, communityName })).toBe(name));
+])('historyExportFileName makes a safe file name for "%s"', (communityName, name) =>
+  expect(historyExportFileName({ ...empty, communityName })).toBe(name),
+);
