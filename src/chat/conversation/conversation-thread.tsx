@@ -14,12 +14,12 @@ const ThreadPanel = lazyPart(
 );
 
 export interface ConversationThreadProps
-  extends ConversationProps, Pick<ConversationThreads, 'overridesOf' | 'onRead'> {
+  extends ConversationProps, Pick<ConversationThreads, 'overridesOf' | 'onRead' | 'titleOf'> {
   readonly thread: ThreadPanelState;
 }
 
 /** The open thread of a conversation. */
-export function ConversationThread({ overridesOf, onRead, thread, ...props }: ConversationThreadProps) {
+export function ConversationThread({ overridesOf, onRead, thread, titleOf, ...props }: ConversationThreadProps) {
   const { insteadOfComposer, room, transport, writing } = props;
   const { lastThreadRoot: root, autoFocus, expanded, setExpanded, closeThread } = thread;
   const isOpen = thread.threadRoot !== undefined;
@@ -38,6 +38,7 @@ export function ConversationThread({ overridesOf, onRead, thread, ...props }: Co
             <ThreadPanel
               place={writing}
               root={root}
+              rootTitle={titleOf?.(root)}
               transport={transport}
               canWrite={transport.canWrite && !insteadOfComposer}
               readOnlyNotice={insteadOfComposer}

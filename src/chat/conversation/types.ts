@@ -45,6 +45,8 @@ export interface ThreadOverrides {
 export interface ConversationThreads {
   /** Returns `undefined` for an ordinary thread of the conversation. */
   readonly overridesOf?: ((rootId: string) => ThreadOverrides | undefined) | undefined;
+  /** Returns `undefined` for messages that aren't posts. */
+  readonly titleOf?: ((root: TimelineMessage) => string | undefined) | undefined;
   /** The thread named by the URL. It can be older than all loaded messages. */
   readonly rootId: string | undefined;
   /** Called with how far a thread has been read. */

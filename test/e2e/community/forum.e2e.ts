@@ -80,6 +80,16 @@ test('members can write posts in a forum channel, find them, and reply to posts 
   await ines.getByRole('button', { name: 'More options' }).first().click();
   await ines.getByRole('menuitem', { name: 'View as chat' }).click();
   await ines.getByRole('textbox', { name: 'Message #how-to' }).waitFor();
+  await ines
+    .getByRole('article')
+    .filter({ hasText: 'Warm water first.' })
+    .getByRole('button', { name: /^2 replies/ })
+    .click();
+  const thread = ines.getByRole('region', { name: 'Post', exact: true });
+  await thread.getByRole('heading', { name: 'Descaling the kettle' }).waitFor();
+  await thread.getByText('2 comments').waitFor();
+  await ines.getByRole('textbox', { name: 'Add a comment…' }).waitFor();
+  await ines.getByRole('button', { name: 'Close thread' }).click();
   await ines.getByRole('button', { name: 'More options' }).first().click();
   await ines.getByRole('menuitem', { name: 'View as posts' }).click();
   await card(ines, 'Descaling the kettle').waitFor();

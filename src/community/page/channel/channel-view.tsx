@@ -15,6 +15,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeTimelineEntries } from '#src/chat/timeline/entries/merge-timeline-entries.ts';
 import { useScopeSyncing } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { TypingIndicator } from '#src/chat/typing/typing-indicator.tsx';
+import { forumTitle } from '#src/community/admin/forum/forum-titles.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { ChannelViewProps } from '#src/community/view/panes/page-parts.ts';
@@ -122,6 +123,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           threads={{
             rootId: route.threadRoot,
             overridesOf: happenings?.overridesOf,
+            titleOf: forumTitle,
             onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
           }}
           header={

@@ -30,6 +30,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ThreadRowsProps extends ThreadContent {
+  /** The root message is a post with this title, and has comments instead of replies. */
   readonly rootTitle?: string | undefined;
   readonly rootHeader?: ReactNode;
   readonly rootReadOnly?: boolean | undefined;
@@ -50,10 +51,13 @@ export function ThreadRows(props: ThreadRowsProps) {
     : [MESSAGES.noReplies, MESSAGES.replyCount];
   return (
     <>
-      {props.rootHeader ??
-        (rootTitle && <h3 className="mx-4 mt-4 text-lg font-semibold wrap-anywhere">{rootTitle}</h3>)}
+      {props.rootHeader}
       <div {...{ [SCROLL_ANCHOR]: `root:${root.id}` }} className="flow-root">
-        <ThreadRoot {...messageProps(root)} {...(props.rootReadOnly && { onEdit: undefined, onDelete: undefined })} />
+        <ThreadRoot
+          {...messageProps(root)}
+          {...(props.rootReadOnly && { onEdit: undefined, onDelete: undefined })}
+          {...(rootTitle && { heading: <h3 className="text-lg font-semibold wrap-anywhere">{rootTitle}</h3> })}
+        />
       </div>
       {isLoading ? (
         <Spinner className="mx-auto my-6 size-5" />
