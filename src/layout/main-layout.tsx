@@ -28,6 +28,7 @@ import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { StatusDialogContext, type StatusDialogProps } from '#src/shell/ui/people/status-dialog-context.ts';
 import { SignInScreenContext } from '#src/shell/ui/inputs/sign-in-button.tsx';
 import { ProfileCards } from './profile-cards.tsx';
+import { QuickSwitcher } from './quick-switcher/quick-switcher.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
@@ -63,8 +64,6 @@ const PLACE_CARDS: PlaceCards = {
     Workspace: lazyPart('elsewhere', async () => (await import('./workspace-card.tsx')).WorkspaceCard),
   }),
 };
-
-const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switcher/quick-switcher.tsx')).QuickSwitcher);
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
@@ -122,9 +121,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
           </AccountAreaContext>
         </div>
         <SignupOverPage />
-        <LaterPart>
-          <QuickSwitcher />
-        </LaterPart>
+        <QuickSwitcher />
         <LaterPart>
           <DirectInviteNotifier />
         </LaterPart>

@@ -36,10 +36,7 @@ export function StaffPill({ color, role, tier }: StaffPillProps) {
       role="img"
       aria-label={title}
       data-tip={title}
-      className={cn(
-        'flex-none self-center',
-        tint ? 'tinted bg-[color-mix(in_srgb,var(--tint)_15%,transparent)]' : classes,
-      )}
+      className={cn('flex-none self-center', tint ? 'tinted' : classes)}
       style={tintOf(tint)}
     >
       <Icon aria-hidden className="size-3 stroke-[2.2]" />

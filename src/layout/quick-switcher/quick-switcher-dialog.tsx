@@ -88,8 +88,14 @@ const AVATAR_PX = 28;
 const NOBODY: ReadonlySet<string> = new Set();
 const NO_CHANNELS: readonly CommunityChannel[] = [];
 
+export interface QuickSwitcherDialogProps {
+  readonly text: string;
+  readonly onText: (text: string) => void;
+  readonly onClose: () => void;
+}
+
 /** Finds channels, people, messages and settings by a few letters. */
-export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void }) {
+export function QuickSwitcherDialog({ onClose, onText, text }: QuickSwitcherDialogProps) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const settings = useContext(SettingsOverlayContext);
@@ -101,7 +107,6 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const { isLoading, known } = useConversationLists(undefined);
   const { reopen } = useClosedDms();
   const { isPinned } = usePinnedDms();
-  const [text, setText] = useState('');
   const [tab, setTab] = useState<Tab>('all');
   const list = useRef<HTMLDivElement>(null);
 
@@ -127,7 +132,14 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const tabs = (Object.keys(SCOPES) as Tab[]).filter((each) => isOffered[each]);
   return (
     <CommandDialog open onOpenChange={(open) => !open && onClose()} title={formatMessage(MESSAGES.placeholder)}>
-      <CommandInput value={text} onValueChange={setText} placeholder={formatMessage(MESSAGES.placeholder)} />
+      <CommandInput
+        // Otherwise the dialog focuses the field and selects its text, which the next letter would replace.
+        // oxlint-disable-next-line jsx-a11y/no-autofocus
+        autoFocus
+        value={text}
+        onValueChange={onText}
+        placeholder={formatMessage(MESSAGES.placeholder)}
+      />
       {/* Pressing a button here keeps the focus in the text field. */}
       <div className="flex gap-1 px-2 pt-2" onPointerDown={(event) => event.preventDefault()}>
         {tabs.map((each) => (

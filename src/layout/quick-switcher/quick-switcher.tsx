@@ -1,50 +1,61 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+'use no memo';
+
+import { useEffect, useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { parseRoutePath, buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
-import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { useChannelSteps } from './use-channel-steps.ts';
 
 const QuickSwitcherDialog = lazyPart(
   'page',
   async () => (await import('./quick-switcher-dialog.tsx')).QuickSwitcherDialog,
 );
+const CommunitySteps = lazyPart('page', async () => (await import('./community-steps.ts')).CommunitySteps);
 
 /** Ctrl+K opens the search for everything; Alt with an arrow key opens the next channel. */
 export function QuickSwitcher() {
   const { user } = useCurrentUser();
-  const navigate = useNavigate();
-  const route = parseRoutePath(useLocation().pathname);
-  const communityId = route?.kind === 'tavrine' ? route.communityId : undefined;
-  const channels = useCommunityChannels(useCommunity(communityId));
-  const [isOpen, setOpen] = useState(false);
+  const [text, setText] = useState<string>();
+  const lastKey = useRef<KeyboardEvent>(undefined);
+  const close = () => setText(undefined);
 
-  useChannelSteps(
-    user && communityId ? channels.map(({ idHex }) => idHex) : [],
-    route?.kind === 'tavrine' ? route.channelId : undefined,
-    (channelId) => communityId && void navigate(buildRoutePath({ kind: 'tavrine', communityId, channelId })),
-  );
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const { altKey, ctrlKey, key, metaKey, shiftKey } = event;
-    if ((ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'k') {
-      event.preventDefault();
-      setOpen((open) => !open);
-    }
-  });
   useEffect(() => {
     if (!user) return undefined;
-    const listen = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener('keydown', listen);
-    return () => window.removeEventListener('keydown', listen);
+    const onKey = (event: KeyboardEvent) => {
+      lastKey.current = event;
+      const { altKey, ctrlKey, key, metaKey, shiftKey } = event;
+      if ((ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'k') {
+        event.preventDefault();
+        setText((open) => (open === undefined ? '' : undefined));
+      }
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
   }, [user]);
+  // Takes what is typed until the dialog has loaded. Otherwise it would end up in the message box.
+  const earlyField = (
+    <input
+      // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
+      autoFocus
+      className="dialog early-search"
+      placeholder={translate(COMMON_MESSAGES.search)}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={({ key }) => key === 'Escape' && close()}
+    />
+  );
   return (
-    isOpen && (
-      <AskedPart onFailure={() => setOpen(false)}>
-        <QuickSwitcherDialog onClose={() => setOpen(false)} />
-      </AskedPart>
-    )
+    <>
+      <LaterPart>
+        <CommunitySteps lastKey={lastKey} />
+      </LaterPart>
+      {text !== undefined && (
+        <AskedPart place={earlyField} onFailure={close}>
+          <QuickSwitcherDialog text={text} onText={setText} onClose={close} />
+        </AskedPart>
+      )}
+    </>
   );
 }

@@ -1,10 +1,15 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, type RefObject } from 'react';
 
 /**
  * Alt with an arrow key opens the next or previous of these channels. If none of them is open, it opens the first or
- * the last one.
+ * the last one. `early` is a key press from before the first render.
  */
-export function useChannelSteps(ids: readonly string[], current: string | undefined, open: (id: string) => void): void {
+export function useChannelSteps(
+  ids: readonly string[],
+  current: string | undefined,
+  open: (id: string) => void,
+  early?: RefObject<KeyboardEvent | undefined>,
+): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey } = event;
     const isArrow = key === 'ArrowUp' || key === 'ArrowDown';
@@ -19,7 +24,8 @@ export function useChannelSteps(ids: readonly string[], current: string | undefi
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => onKey(event);
+    if (early?.current) onKey(early.current);
     window.addEventListener('keydown', listen);
     return () => window.removeEventListener('keydown', listen);
-  }, []);
+  }, [early]);
 }

@@ -23,22 +23,17 @@ test('the shortcut Ctrl+K finds channels, messages and settings', async () => {
   const page = await arrive('greta');
   const field = page.getByRole('combobox', { name: 'Where would you like to go?' });
   const goTo = async (text: string, option: RegExp) => {
-    // Right after opening, the page may not handle the shortcut yet.
-    await expect
-      .poll(async () => {
-        if (!(await field.isVisible())) await page.keyboard.press('Control+k');
-        return field.isVisible();
-      })
-      .toBe(true);
+    await page.keyboard.press('Control+k');
     await field.fill(text);
     await page.getByRole('option', { name: option }).first().waitFor();
     await page.keyboard.press('Enter');
     await field.waitFor({ state: 'detached' });
   };
   await goTo('antennas', /^antennas/);
-  await page.getByRole('heading', { name: 'antennas' }).waitFor();
+  const title = page.getByRole('heading', { name: 'antennas', level: 1 });
+  await title.waitFor();
   await page.keyboard.press('Alt+ArrowDown');
-  await page.getByRole('heading', { name: 'antennas' }).waitFor({ state: 'detached' });
+  await title.waitFor({ state: 'detached' });
   await goTo('long cable', /long cable/);
   await page.getByRole('article').filter({ hasText: 'I bring the long cable' }).waitFor();
   await goTo('preferences', /Settings/);

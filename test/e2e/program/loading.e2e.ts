@@ -1,5 +1,5 @@
 // What users can do on a page that has just opened, and on one that has lost its network.
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, Page, Route } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
 import { controlNetwork } from '../support/control-network.ts';
@@ -24,10 +24,13 @@ const conversation = (page: Page) => page.getByRole('region', { name: 'Messages'
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 
 /** Blocks all scripts except those that the HTML itself names, which load at once. */
-async function holdLaterScripts(page: Page): Promise<void> {
+async function holdLaterScripts(
+  page: Page,
+  hold = (route: Route) => route.abort('internetdisconnected'),
+): Promise<void> {
   const html = await (await page.request.get(mainChat())).text();
   await page.route(/\/assets\/(?!.*worker).*\.js$/, (route) =>
-    html.includes(new URL(route.request().url()).pathname) ? route.continue() : route.abort('internetdisconnected'),
+    html.includes(new URL(route.request().url()).pathname) ? route.continue() : hold(route),
   );
 }
 
@@ -52,6 +55,24 @@ test('a message written offline while the page loads is shown as pending, and se
   await network.restore();
   await conversation(bob).getByText(place).waitFor();
   await expect.poll(() => message.count()).toBe(0);
+});
+
+test('text typed after Ctrl+K on a page that has just opened goes to the search, not to the composer', async () => {
+  const page = await arrive('greta');
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  await holdLaterScripts(page, (route) => released.then(() => route.continue()));
+  await page.reload({ waitUntil: 'commit' });
+  await composer(page).waitFor();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('sanded the ');
+  release();
+  const search = page.getByRole('combobox', { name: 'Where would you like to go?' });
+  await search.waitFor();
+  await page.keyboard.type('handle');
+  expect(await search.inputValue()).toBe('sanded the handle');
+  await page.keyboard.press('Escape');
+  expect(await composer(page).inputValue()).toBe('');
 });
 
 test('the landing page and the login form load without the code of later pages', async () => {

@@ -42,13 +42,7 @@ const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
   'ways to other places': async (page) => {
     await page.keyboard.press('Escape');
     await page.keyboard.press('Escape');
-    const isOpen = async () => {
-      await page.keyboard.press('Control+k');
-      await page.waitForTimeout(1_000);
-      return page.getByRole('dialog').isVisible();
-    };
-    // The switcher's code loads after the conversation.
-    await expect.poll(isOpen, { interval: 500 }).toBe(true);
+    await page.keyboard.press('Control+k');
     await page.keyboard.type('an');
     return page.getByRole('option', { name: /antennas/ });
   },

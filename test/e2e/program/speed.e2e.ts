@@ -118,19 +118,17 @@ test('opening and closing a dialog does not restyle the whole page behind it', a
   const all = await page.locator('#root *').count();
   const dialog = page.getByRole('dialog');
   const open = async () => {
-    if (!(await dialog.isVisible())) await page.keyboard.press('Control+k');
-    return dialog.isVisible();
+    await page.keyboard.press('Control+k');
+    await dialog.waitFor();
   };
   const close = async () => {
     await page.keyboard.press('Escape');
     await dialog.waitFor({ state: 'detached' });
   };
-  // Right after opening, the page may not handle the shortcut yet.
-  await expect.poll(open).toBe(true);
+  await open(); // loads its code
   await close();
   const styled = await mostStyled(async () => {
-    await page.keyboard.press('Control+k');
-    await dialog.waitFor();
+    await open();
     await close();
   });
   expect(styled).toBeGreaterThan(0);

@@ -223,8 +223,6 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
   const isComing = useTopicNews(topic, card);
   const activity = isComing && known.activity?.count === 0 ? undefined : known.activity;
   const name = topicDisplayName(topic, locale);
-  const countText = (text: (typeof MESSAGES)[keyof typeof MESSAGES], count: number | undefined) =>
-    count === undefined ? '…' : formatMessage(text, { count });
   return (
     <article
       ref={card}
@@ -248,9 +246,10 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
           </span>
         </span>
         <span className="line-clamp-3 text-sm text-muted-foreground">{topicDisplayDescription(topic, locale)}</span>
-        <span className="mt-auto flex flex-wrap gap-x-3 text-xs text-muted-foreground">
-          <span>{countText(MESSAGES.loadedMessages, activity?.count)}</span>
-          <span>{countText(MESSAGES.participants, activity?.participants)}</span>
+        {/* While loading, it takes up the same space. */}
+        <span className={cn('mt-auto flex flex-wrap gap-x-3 text-xs text-muted-foreground', !activity && 'invisible')}>
+          <span>{formatMessage(MESSAGES.loadedMessages, { count: activity?.count ?? 0 })}</span>
+          <span>{formatMessage(MESSAGES.participants, { count: activity?.participants ?? 0 })}</span>
           {activity && activity.latest > 0 && (
             <span>
               <ShortAge since={activity.latest} />

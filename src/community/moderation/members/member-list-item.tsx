@@ -10,7 +10,9 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
+import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
+import { tintOf } from '#src/chat/timeline/message/row/name-look.ts';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
@@ -177,12 +179,13 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
 
 interface ChipProps {
   readonly tip?: string | undefined;
+  readonly color?: string | undefined;
   readonly className?: string;
   readonly children: ReactNode;
 }
 
-const Chip = ({ children, className, tip }: ChipProps) => (
-  <Pill data-tip={tip} className={cn('flex-none', SMALL, className)}>
+const Chip = ({ children, className, color, tip }: ChipProps) => (
+  <Pill data-tip={tip} className={cn('flex-none', SMALL, color && 'tinted', className)} style={tintOf(color)}>
     {children}
   </Pill>
 );
@@ -193,7 +196,7 @@ function StaffChip({ pubkey, roster }: { readonly pubkey: Pubkey; readonly roste
   if (!tier) return null;
   const roles = memberRoles(roster, pubkey).toSorted(compareRoles);
   return (
-    <Chip tip={formatList(roles.map(({ name }) => name))}>
+    <Chip tip={formatList(roles.map(({ name }) => name))} color={roles[0] && roleColorHex(roles[0].color)}>
       <span className="max-w-28 truncate">{roles[0]?.name ?? formatMessage(MESSAGES[tier])}</span>
     </Chip>
   );
