@@ -86,6 +86,10 @@ beforeEach(() => {
 });
 
 test('a pane loads when the pointer hovers over its link, and only existing panes have links', async () => {
+  // On phones, the rail has these links.
+  const [width, height] = [innerWidth, innerHeight];
+  onTestFinished(() => page.viewport(width, height));
+  await page.viewport(1300, 800);
   // Another test may have left the pointer where the link will be.
   await userEvent.unhover(document.body);
   const screen = await open();
