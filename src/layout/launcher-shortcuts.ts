@@ -19,7 +19,7 @@ import {
   subscribeShareTargets,
 } from '#src/media/device/recent-share-targets.ts';
 import { useDm17Conversations } from '#src/dm/conversation/use-dm17-conversations.ts';
-import { planShortcuts, type ShortcutCandidate } from './plan-shortcuts.ts';
+import { planLauncherShortcuts, type ShortcutCandidate } from './plan-launcher-shortcuts.ts';
 
 /** Many changes can come together. */
 const PUBLISH_DELAY_MS = 5_000;
@@ -34,7 +34,7 @@ export function LauncherShortcuts(): null {
   const people = conversations.filter(({ peers }) => peers.length === 1);
 
   const publish = useEffectEvent(async () => {
-    const shortcuts = planShortcuts(people, recentShareTargets(self), await getMaxLauncherShortcuts());
+    const shortcuts = planLauncherShortcuts(people, recentShareTargets(self), await getMaxLauncherShortcuts());
     if (shortcuts.length === 0) return;
     const authors = shortcuts.flatMap(({ peer }) => peer ?? []);
     const events = authors.length > 0 ? await (await eventStore).query([{ kinds: [0], authors }]) : [];

@@ -18,7 +18,7 @@ export type ShortcutCandidate = {
 type TalkedWith = Pick<Dm17ConversationRow, 'peers' | 'mineAt'>;
 
 /** The most recent conversations, without groups of people and those without a name to show. */
-export function planShortcuts(
+export function planLauncherShortcuts(
   conversations: readonly TalkedWith[],
   targets: readonly ShareTarget[],
   max: number,

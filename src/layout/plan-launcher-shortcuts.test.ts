@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { planShortcuts } from './plan-shortcuts.ts';
+import { planLauncherShortcuts } from './plan-launcher-shortcuts.ts';
 
 const [ADA, BEN, CAI] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [Pubkey, Pubkey, Pubkey];
 const pathOf = (...peers: Pubkey[]) => buildRoutePath({ kind: 'dm', peer: peers.join() });
 
-test('planShortcuts returns users and named channels, the most recently used first', () => {
+test('planLauncherShortcuts returns users and named channels, the most recently used first', () => {
   const conversations = [{ peers: [ADA] }, { peers: [BEN], mineAt: 30 }, { peers: [ADA, BEN], mineAt: 99 }];
   const targets = [
     { route: pathOf(BEN), entry: { sentAt: 50 } },
@@ -15,12 +15,12 @@ test('planShortcuts returns users and named channels, the most recently used fir
     { route: pathOf(CAI), entry: { sentAt: 20 } },
     { route: pathOf(ADA, CAI), entry: { sentAt: 60 } },
   ];
-  const planned = planShortcuts(conversations, targets, 9);
+  const planned = planLauncherShortcuts(conversations, targets, 9);
   expect(planned.map(({ id, sentAt }) => [id, sentAt])).toEqual([
     [pathOf(BEN), 50],
     ['/c/x/y', 40],
     [pathOf(CAI), 20],
     [pathOf(ADA), 0],
   ]);
-  expect(planShortcuts(conversations, targets, 1)).toEqual(planned.slice(0, 1));
+  expect(planLauncherShortcuts(conversations, targets, 1)).toEqual(planned.slice(0, 1));
 });
