@@ -279,7 +279,7 @@ describe('skipped events are reported', () => {
       relay: relay.url,
       filter: notes,
       sinceSecs: lastVisit,
-      untilSecs: expect.closeTo(NOW - 7 * 86_400, -2),
+      untilSecs: expect.closeTo(Date.now() / 1000 - 7 * 86_400, -2),
     });
   });
 
