@@ -81,10 +81,17 @@ function fold(
   });
 }
 
-/** The latest state that this device can compute. Call this before every change of a community. */
-export async function foldControlFromStore(community: Community): Promise<ControlState> {
+/**
+ * The latest state that this device can compute. Call this before every change of a community. `planned`: entries that
+ * aren't published yet, to find out what they would change.
+ */
+export async function foldControlFromStore(
+  community: Community,
+  planned: readonly PlainRumor[] = [],
+): Promise<ControlState> {
   const { rumors, snapshotIds } = await loadStoredControl(community);
-  return foldControlRumors(community, rumors, snapshotIds);
+  const present = snapshotIds && new Set([...snapshotIds, ...planned.map(({ rumorId }) => rumorId)]);
+  return foldControlRumors(community, [...rumors, ...planned], present);
 }
 
 /**

@@ -2,8 +2,9 @@ import 'fake-indexeddb/auto';
 import { beforeEach, expect, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildBanListEdition, buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { memberPermissions } from '#src/community/protocol/roster/member-permissions.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
@@ -19,7 +20,7 @@ import { saveLegacyRole, setMemberRoles, setStaffTier } from './member-roles.ts'
 import { activateRankedRoles, createRole, deleteRole, editRole, moveRole, reorderRoles } from './ranked-edits.ts';
 import type { EditAccess } from './run-edit.ts';
 
-const [owner, ana, ben] = [newMember(), newMember(), newMember()];
+const [owner, ana, ben, cleo] = [newMember(), newMember(), newMember(), newMember()];
 
 let device: OwnerDevice;
 let access: EditAccess;
@@ -150,4 +151,37 @@ test('without ranked roles, a new role is the lowest, and only higher members ca
   await saveLegacyRole(accessOf(ana), { ...saved, name: 'Swimmer' });
   expect((await fold()).roster.roles.map(({ name }) => name).sort()).toEqual(['Admin', 'Swimmer']);
   await expect(setStaffTier(accessOf(ana), { member: ben.pubkey, tier: 'admin' })).rejects.toThrow('Only the owner');
+});
+
+test.each([
+  ['ranked', true, 'This would undo decisions'],
+  ['older', false, 'would end a ban'],
+])('in a %s community, members who may not ban cannot end bans by changing roles', async (_, isRanked, refused) => {
+  if (isRanked) await activate();
+  const addRole = (name: string, permissions = 0n): Promise<string> => {
+    const role = { ...fieldsOf(name, permissions), position: 1, scope: { kind: 'server' } } as const;
+    if (isRanked) return createRole(access, role);
+    return saveLegacyRole(access, { ...role, roleId: bytesToHex(randomKey32()) });
+  };
+  const [manager, guard, guest] = [
+    await addRole('Manager', P.MANAGE_ROLES),
+    await addRole('Guard', P.BAN),
+    await addRole('Guest'),
+  ];
+  await setMemberRoles(access, { member: ana.pubkey, change: () => [manager] });
+  await setMemberRoles(access, { member: ben.pubkey, change: () => [guard] });
+  const { community, pool } = device;
+  const fields = nextEditionFields(await fold(), community.id, ben.pubkey, banListEntityId(community.id));
+  const bans = buildBanListEdition(community.id, [cleo.pubkey], fields);
+  await publishControlEdition(pool, community, new SecretKeySigner(ben.sk), bans);
+
+  const give = (member: typeof ana, ...roles: string[]) =>
+    setMemberRoles(accessOf(ana), { member: member.pubkey, change: () => roles });
+  const sent = device.relays[0].events.length;
+  await expect(give(cleo, guard)).rejects.toThrow('would end a ban');
+  await expect(give(ben)).rejects.toThrow(refused);
+  expect(device.relays[0].events).toHaveLength(sent);
+  await give(cleo, guest);
+  await give(ben, guard, guest);
+  expect([...(await fold()).banned]).toEqual([cleo.pubkey]);
 });

@@ -11,7 +11,9 @@ import {
   buildGrantEdition,
   buildRoleV1Edition,
 } from '#src/community/protocol/editions/kind-editions.ts';
+import { decodeControlEdition } from '#src/community/protocol/editions/decode-control-edition.ts';
 import { clearControlEditionMemos } from '#src/community/protocol/editions/opened-editions.ts';
+import { openedOf } from '#src/community/protocol/editions/opened-of.ts';
 import { controlSnapshotHints } from '#src/community/protocol/editions/snapshot-hints.ts';
 import { editionsToCarry } from '#src/community/protocol/fold/editions-to-carry.ts';
 import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
@@ -25,7 +27,7 @@ import { serializeEveryone } from '#src/community/protocol/roster/role-content.t
 import type { ControlEdition, ControlState, EditionFloor, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { checkRoleV1Save } from '../ranked/check-role-v1-save.ts';
-import { planKeptBans } from '../ranked/plan-kept-bans.ts';
+import { checkBansStay, couldLoseBans, planKeptBans } from '../ranked/plan-kept-bans.ts';
 import { checkMemberRoles } from '../ranked/plan-member-roles.ts';
 import { planMoveRole } from '../ranked/plan-move-role.ts';
 import { planEditRole } from '../ranked/plan-roles.ts';
@@ -73,8 +75,14 @@ class Town extends CommunityFixture {
     return [this.newcomer, this.fold(this.editions), this.followed].map(({ banned }) => [...banned].sort());
   }
 
+  /** What a newcomer would see if these were published. */
+  stateWith(rumors: readonly StreamRumor[]): ControlState {
+    const planned = rumors.map((rumor) => decodeControlEdition(openedOf(this.bound(rumor))));
+    return this.fold([...this.known, ...planned], undefined, this.present && [...this.present, ...planned]);
+  }
+
   override take(rumor: StreamRumor): ControlEdition {
-    const edition = super.take(this.isRanked ? addEditionBinding(rumor, this.ids.binding) : rumor);
+    const edition = super.take(this.bound(rumor));
     this.present?.push(edition);
     return edition;
   }
@@ -83,16 +91,20 @@ class Town extends CommunityFixture {
     this.present = editionsToCarry(this.newcomer, this.editions, this.communityId);
   }
 
-  private fold(editions: readonly ControlEdition[], last?: ControlState): ControlState {
+  private bound(rumor: StreamRumor): StreamRumor {
+    return this.isRanked ? addEditionBinding(rumor, this.ids.binding) : rumor;
+  }
+
+  private fold(editions: readonly ControlEdition[], last?: ControlState, carried = this.present): ControlState {
     clearControlEditionMemos();
-    const present = this.present && new Set(this.present.map(({ opened }): Hex64 => opened.rumorId));
+    const present = carried && new Set(carried.map(({ opened }): Hex64 => opened.rumorId));
     const hints = controlSnapshotHints(last);
     return foldControlState(editions, this.communityId, this.owner, nowMs(), last && this.floors, present, hints);
   }
 }
 
 const deed = fc.record({
-  what: fc.constantFrom('ban', 'ban', 'unban', 'race', 'grant', 'move', 'edit', 'keys'),
+  what: fc.constantFrom('ban', 'ban', 'unban', 'race', 'grant', 'regrade', 'regrade', 'move', 'edit', 'keys'),
   actor: fc.constantFrom(...MEMBERS),
   colleague: fc.constantFrom(...MEMBERS),
   member: fc.constantFrom(...MEMBERS),
@@ -117,6 +129,12 @@ function act(town: Town, { actor, colleague, member, other, what, ...rest }: Dee
   if (what === 'keys') town.changeKeys();
   if (what === 'grant' || what === 'move' || what === 'edit')
     changeRoles(town, state, { actor, member, what, ...rest });
+  if (what === 'regrade') {
+    // The present bans depend on the ranks of these members.
+    const concerned = [...banned, state.headEditions.get(town.ids.banList)?.author ?? member];
+    const chosen = concerned[MEMBERS.indexOf(member) % concerned.length] ?? member;
+    changeRoles(town, state, { actor, member: chosen, what: 'grant', ...rest });
+  }
   if ((what !== 'ban' && what !== 'unban' && what !== 'race') || !mayBan(state, actor, member)) return banned;
   const wanted = new Set(banned);
   if (what === 'unban') wanted.delete(member);
@@ -148,9 +166,14 @@ function changeRoles(town: Town, state: ControlState, deed: RoleDeed): void {
   }
   const seals = plan.losers.map((loser) => planTenureWrite(edit, loser));
   if (seals.some(({ kind }) => kind === 'refuse')) return;
-  for (const seal of seals) if (seal.kind === 'write') town.take(seal.rumor);
-  const bans = planKeptBans(edit, plan.rumors);
-  for (const rumor of bans ? [bans, ...plan.rumors] : plan.rumors) town.take(rumor);
+  const rumors = [...seals.flatMap((seal) => (seal.kind === 'write' ? seal.rumor : [])), ...plan.rumors];
+  const bans = planKeptBans(edit, rumors);
+  try {
+    if (couldLoseBans(edit)) checkBansStay(edit, town.stateWith(rumors));
+  } catch {
+    return; // Only members who may ban can do this.
+  }
+  for (const rumor of bans ? [bans, ...rumors] : rumors) town.take(rumor);
 }
 
 interface RolesPlan {
@@ -224,9 +247,10 @@ test.each([
   'on every device, a ban counts only if its author had the permission, %s',
   (_, isRanked) => {
     fc.assert(
-      fc.property(fc.array(deed, { maxLength: 25 }), deed, (history, last) => {
+      fc.property(deed, fc.array(deed, { maxLength: 25 }), deed, (first, history, last) => {
         const town = new Town(isRanked);
-        for (const next of history) {
+        // One role may manage roles but not ban.
+        for (const next of [{ ...first, what: 'edit', actor: town.owner, number: 0 } as const, ...history]) {
           const wanted = [...new Set(act(town, next))].sort();
           expect(town.bansEverywhere()).toEqual([wanted, wanted, wanted]);
         }

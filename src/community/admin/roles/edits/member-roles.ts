@@ -25,10 +25,10 @@ import {
   basisOf,
   type EditAccess,
   type EditBasis,
+  planSeals,
   publishEditions,
   readWhole,
   runEdit,
-  sealTenure,
 } from './run-edit.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -101,8 +101,8 @@ async function publishGrant(
   }
   // Built before anything is published, because it fails if this device lacks the key that managers get.
   const grant = await grantEdition(access, { ...edit, state: view }, { member, roleIds });
-  if (mustSeal) await sealTenure(access, edit, [member]);
-  await publishEditions(access, create ? [create.rumor, grant] : [grant]);
+  const seals = mustSeal ? planSeals(edit, [member]) : [];
+  await publishEditions(access, [...seals, ...(create ? [create.rumor] : []), grant]);
 }
 
 function planLegacyTier(edit: RankedEdit, member: Pubkey, tier: StaffTier | undefined): StaffTierPlan {

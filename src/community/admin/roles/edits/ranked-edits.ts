@@ -39,11 +39,11 @@ import { withMoves, withoutRole, withRole } from '../upholding/with-change.ts';
 import {
   type EditAccess,
   type EditBasis,
+  planSeals,
   publishEditions,
   readQuickly,
   readWhole,
   runEdit,
-  sealTenure,
 } from './run-edit.ts';
 
 /** `template`: the staff tier of the role, which determines its position. */
@@ -72,8 +72,7 @@ export async function editRole(
     const isReduced = role !== undefined && losesPermissions(role, fields.permissions);
     const edit = isReduced ? await readWhole(access) : await readQuickly(access);
     const { holders, reduces, rumor } = planEditRole(edit, roleId, fields);
-    if (reduces) await sealTenure(access, edit, holders);
-    await publishEditions(access, [rumor]);
+    await publishEditions(access, [...(reduces ? planSeals(edit, holders) : []), rumor]);
   });
 }
 
@@ -82,15 +81,15 @@ export async function deleteRole(access: EditAccess, { roleId }: { readonly role
   await runEdit(access, async () => {
     const edit = await readWhole(access);
     const { holders, rumor } = planDeleteRole(edit, roleId);
-    await sealTenure(access, edit, holders);
-    await publishEditions(access, [rumor]);
+    await publishEditions(access, [...planSeals(edit, holders), rumor]);
   });
 }
 
 export async function moveRole(access: EditAccess, move: RoleMove): Promise<void> {
   await upholdModeration(access, (edit) => withMoves(edit, [move]));
   await runEdit(access, async () => {
-    await publishMove(access, await readQuickly(access), move);
+    const { editions } = await planMove(access, await readQuickly(access), move);
+    await publishEditions(access, editions);
   });
 }
 
@@ -103,22 +102,28 @@ export async function reorderRoles(
   return runEdit(access, async () => {
     let edit = await readQuickly(access);
     const moves = planRoleReorder(edit.state, ordered);
-    for (const move of moves) edit = { ...edit, state: await publishMove(access, edit, move) };
+    const planned: StreamRumor[] = [];
+    for (const move of moves) {
+      const { editions, state } = await planMove(access, edit, move);
+      planned.push(...editions);
+      edit = { ...edit, state };
+    }
+    await publishEditions(access, planned);
     return moves.length;
   });
 }
 
-/** Resolves to the state after the move. */
-async function publishMove(access: EditAccess, edit: EditBasis, { index, roleId }: RoleMove): Promise<ControlState> {
+/** Resolves to the editions to publish, and to the state after them. */
+async function planMove(
+  access: EditAccess,
+  edit: EditBasis,
+  { index, roleId }: RoleMove,
+): Promise<{ readonly editions: readonly StreamRumor[]; readonly state: ControlState }> {
   const { holders, lowers, rank, resign, rumor } = planMoveRole(edit, roleId, index);
-  const published = lowers ? [...(await sealTenure(access, edit, holders))] : [];
-  for (const grant of resign) {
-    const edition = await grantEdition(access, edit, grant);
-    await publishEditions(access, [edition]);
-    published.push(edition);
-  }
-  await publishEditions(access, [rumor]);
-  return applyPublishedEditions(edit.state, [...published, rumor], { roleId, rank });
+  const editions = lowers ? [...planSeals(edit, holders)] : [];
+  for (const grant of resign) editions.push(await grantEdition(access, edit, grant));
+  editions.push(rumor);
+  return { editions, state: applyPublishedEditions(edit.state, editions, { roleId, rank }) };
 }
 
 /** A member's grant, including the control key if the roles make them a manager. */

@@ -2,13 +2,16 @@ import { sleep } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
+import { openedOf } from '#src/community/protocol/editions/opened-of.ts';
 import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
 import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../../community-access.ts';
-import { changesRoles, planKeptBans } from '../ranked/plan-kept-bans.ts';
-import type { RankedEdit } from '../ranked/ranked-edit.ts';
+import { changesRoles, checkBansStay, couldLoseBans, planKeptBans } from '../ranked/plan-kept-bans.ts';
+import { idsOf, type RankedEdit } from '../ranked/ranked-edit.ts';
 import type { EditProgress } from '../switch/ranked-switch.ts';
 import { planTenureWrite, tenureRefusedMessage } from '../tenure/plan-tenure-write.ts';
 
@@ -62,12 +65,13 @@ export const basisOf = ({ community, user }: EditAccess, state: ControlState): E
   actor: user.pubkey,
 });
 
-/** Sequential, because later editions may depend on earlier ones. */
+/**
+ * Sequential, because later editions may depend on earlier ones. Call this once for each change: if it would end a ban
+ * that the user may not keep in force, nothing is published.
+ */
 export async function publishEditions(access: EditAccess, planned: readonly StreamRumor[]): Promise<void> {
   const { community, pool, progress, user } = access;
-  const keptBans = planned.some(changesRoles)
-    ? planKeptBans(basisOf(access, await newestControlState(community)), planned)
-    : undefined;
+  const keptBans = planned.some(changesRoles) ? await keepBans(access, planned) : undefined;
   const rumors = keptBans ? [keptBans, ...planned] : planned;
   progress?.planned(rumors.length);
   for (const rumor of rumors) {
@@ -76,16 +80,21 @@ export async function publishEditions(access: EditAccess, planned: readonly Stre
   }
 }
 
-/** Vouches for the members' editions before they lose the right to them. Resolves to the editions that do so. */
-export async function sealTenure(
-  access: EditAccess,
-  basis: EditBasis,
-  members: readonly Pubkey[],
-): Promise<readonly StreamRumor[]> {
-  if (!basis.served) throw new Error(translate(EDIT_TEXTS.needsWhole));
-  const plans = members.map((member) => planTenureWrite(basis, member, { served: basis.served }));
+/** Returns the list of bans that has to be published before the change, if any. */
+async function keepBans(access: EditAccess, planned: readonly StreamRumor[]): Promise<StreamRumor | undefined> {
+  const edit = basisOf(access, await newestControlState(access.community));
+  if (!couldLoseBans(edit)) return planKeptBans(edit, planned);
+  const { binding } = idsOf(edit);
+  const bound = edit.state.rankedRoster ? planned.map((rumor) => addEditionBinding(rumor, binding)) : planned;
+  checkBansStay(edit, await foldControlFromStore(access.community, bound.map(openedOf)));
+  return undefined;
+}
+
+/** Vouches for the members' editions. Publish the result before a change that takes away their right to them. */
+export function planSeals(basis: EditBasis, members: readonly Pubkey[]): readonly StreamRumor[] {
+  const { served } = basis;
+  if (!served) throw new Error(translate(EDIT_TEXTS.needsWhole));
+  const plans = members.map((member) => planTenureWrite(basis, member, { served }));
   if (plans.some(({ kind }) => kind === 'refuse')) throw new Error(tenureRefusedMessage());
-  const seals = plans.flatMap((plan) => (plan.kind === 'write' ? plan.rumor : []));
-  await publishEditions(access, seals);
-  return seals;
+  return plans.flatMap((plan) => (plan.kind === 'write' ? plan.rumor : []));
 }

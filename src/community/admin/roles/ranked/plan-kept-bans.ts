@@ -4,10 +4,11 @@ import { parseStringArray } from '#src/community/protocol/json/strict-json.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { StreamRumor } from '#src/community/protocol/types.ts';
+import type { ControlState, StreamRumor } from '#src/community/protocol/types.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { idsOf, type RankedEdit } from './ranked-edit.ts';
+import { refusal } from './refusals.ts';
 
 const kindOf = ({ tags }: StreamRumor) => tagValue(tags, 'vsk');
 
@@ -21,7 +22,7 @@ export const changesRoles = (rumor: StreamRumor): boolean => ROLE_KINDS.has(kind
  */
 export function planKeptBans(edit: RankedEdit, changes: readonly StreamRumor[]): StreamRumor | undefined {
   const { actor, communityId, state } = edit;
-  const { banBasis = [], banned, headEditions, heads, ownerHex, roster } = state;
+  const { banBasis = [], banned, headEditions, heads, ownerHex } = state;
   const ids = idsOf(edit);
   const list = headEditions.get(ids.banList);
   if (!list || list.author === ownerHex || list.author === actor) return undefined;
@@ -34,6 +35,17 @@ export function planKeptBans(edit: RankedEdit, changes: readonly StreamRumor[]):
     const entity = tagValue(change.tags, 'eid') ?? '';
     return changesRoles(change) && entity !== ids.everyone && heads.has(entity);
   };
-  if (!changes.some(isRisky) || !hasCommunityPermission(roster, actor, ownerHex, PERMISSIONS.BAN)) return undefined;
+  if (!changes.some(isRisky) || !mayBan(edit)) return undefined;
   return buildBanListEdition(communityId, [...banned], nextEditionFields(state, communityId, actor, ids.banList));
+}
+
+const mayBan = ({ actor, state }: RankedEdit): boolean =>
+  hasCommunityPermission(state.roster, actor, state.ownerHex, PERMISSIONS.BAN);
+
+/** Whether a change of roles could end bans that the actor may not sign anew. Then `checkBansStay` has to allow it. */
+export const couldLoseBans = (edit: RankedEdit): boolean => edit.state.banned.size > 0 && !mayBan(edit);
+
+/** `after`: the state that the change would lead to. */
+export function checkBansStay({ state }: RankedEdit, after: ControlState): void {
+  if ([...state.banned].some((member) => !after.banned.has(member))) throw refusal('endsBan');
 }

@@ -45,6 +45,11 @@ const TEXTS = messageDescriptorMap({
     id: 'rankedWrites.memberAbove',
     defaultMessage: 'You can only change the roles of members beneath you.',
   },
+  endsBan: {
+    id: 'rankedWrites.endsBan',
+    defaultMessage:
+      'This change of roles would end a ban. Only members who may both manage roles and ban members can make it.',
+  },
   noSuchRole: { id: 'rankedWrites.noSuchRole', defaultMessage: 'No such role.' },
   cantGrant: {
     id: 'rankedWrites.cantGrant',
