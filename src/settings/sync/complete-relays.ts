@@ -7,6 +7,7 @@ import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.t
 import { selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -25,17 +26,21 @@ export function CompleteRelays(): null {
   const findDue = useEffectEvent((account: Pubkey) => relaysToComplete(account, selfStateRelays(getConfig(), account)));
   useEffect(() => {
     if (!pubkey || !isFetched) return undefined;
-    return watchUnsent({
-      ready: missedRelaysReady,
-      isWaiting: () => findDue(pubkey).length > 0,
-      send: () =>
-        void complete(findDue(pubkey)).catch((error: unknown) =>
-          syncLog('relays', `not completed: ${reasonOf(error)}`),
-        ),
-    });
+    return watchMissedRelays(() => findDue(pubkey), complete);
   }, [pubkey, isFetched]);
   return null;
 }
+
+export const watchMissedRelays = (
+  findDue: () => readonly RelayUrl[],
+  complete: (lacking: readonly RelayUrl[]) => Promise<void>,
+): Release =>
+  watchUnsent({
+    ready: missedRelaysReady,
+    isWaiting: () => findDue().length > 0,
+    send: () =>
+      void complete(findDue()).catch((error: unknown) => syncLog('relays', `not completed: ${reasonOf(error)}`)),
+  });
 
 /** `relays`: those that the account uses now. Any others get nothing. */
 export const relaysToComplete = (pubkey: Pubkey, relays: readonly RelayUrl[]): readonly RelayUrl[] =>

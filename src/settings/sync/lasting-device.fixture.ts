@@ -7,8 +7,10 @@ import { loadFollowList } from '#src/accounts/lists/follows/follow-list.ts';
 import { changeBlock, finishBlocks } from '#src/accounts/lists/mutes/change-block.ts';
 import { loadMuteList } from '#src/accounts/lists/mutes/load-mute-list.ts';
 import { readLocalBlocks, withLocalBlocks } from '#src/accounts/lists/mutes/local-blocks.ts';
+import { evenIfQueued } from '#src/accounts/lists/own/change-list.ts';
 import { createUserSigner } from '#src/accounts/login/create-signer.ts';
 import type { LoginRecord } from '#src/accounts/login/login-record.ts';
+import { writeSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
 import { createCommunity } from '#src/community/admin/create/create-community.ts';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
@@ -27,8 +29,13 @@ import { mutateCommunityList } from '#src/community/sync/list/mutate-community-l
 import { syncCommunityList } from '#src/community/sync/list/sync-community-list.ts';
 import type { CommunityListAction } from '#src/community/sync/list/types.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import type { RailItem } from '#src/core/config/app-config.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
-import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { startOutboxRetry } from '#src/core/publish/outbox-retry.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
 import { CachingQueryLayer } from '#src/core/relay/caching-query-layer.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
@@ -37,6 +44,7 @@ import { getEventStore } from '#src/core/store/event-store.ts';
 import type { DmIndexEntry } from '#src/dm/index/index-entries.ts';
 import { ingestDmConversationIndex, readDmIndexBuckets } from '#src/dm/index/merged-index.ts';
 import { syncDmIndex } from '#src/dm/index/sync-index.ts';
+import { completeRelays, relaysToComplete, watchMissedRelays } from './complete-relays.ts';
 
 export type LastingDevice = Awaited<ReturnType<typeof openLastingDevice>>;
 
@@ -54,15 +62,17 @@ export async function openLastingDevice(login: LoginRecord, urls: readonly strin
   const show = async () => {};
   const changeList = (action: CommunityListAction) => mutateCommunityList(access, action);
   const entryOf = (id: string) => getListData(access)!.list.entries.find(({ community_id }) => community_id === id)!;
+  const communityOf = (id: string) => communityFromEntry(entryOf(id))!;
   const inviteAccess = async (communityId: string) => {
-    const community = communityFromEntry(entryOf(communityId))!;
+    const community = communityOf(communityId);
     await foldControlPlaneExhaustive(pool, community);
     return { ...access, community };
   };
-  const syncConversations = async () => {
-    const settings = { pool, store, user, relays };
-    await syncDmIndex({ ...settings, keys: await ensureSettingsRoot(settings, true, async () => {}) });
+  const openSetup = async () => {
+    const setup = { ...access, store, settings: settingsOf() };
+    return { ...setup, keys: await ensureSettingsRoot(setup, true, async () => {}) };
   };
+  const syncConversations = async () => syncDmIndex(await openSetup());
 
   return {
     follow: (person: string, follows = true) => changeFollow(lists, { pubkey: person, follows }),
@@ -82,6 +92,7 @@ export async function openLastingDevice(login: LoginRecord, urls: readonly strin
       await changeList({ type: 'add', entry });
       return community.idHex;
     },
+    communityOf,
     joinAgain: (id: CommunityId) => changeList({ type: 'add', entry: { ...entryOf(id), added_at: nowMs() } }),
     /** Also works offline. The next `read` then publishes it. */
     leave: (id: CommunityId) => dropCommunity({ ...access, changeList, removeFromRail: () => {} }, id, 0),
@@ -103,6 +114,26 @@ export async function openLastingDevice(login: LoginRecord, urls: readonly strin
       const entries = people.map((key) => ({ key, latest: { createdAt: nowSeconds(), id: key }, mine: true }));
       await ingestDmConversationIndex(pubkey, entries as DmIndexEntry[]);
       await syncConversations();
+    },
+
+    arrangeRail: async (railLayout: readonly RailItem[]) => {
+      const writing = writeSettingsDoc(await openSetup(), 'rail', () => ({ railLayout }));
+      await evenIfQueued(writing.then((version) => version?.event as NostrEvent | undefined));
+    },
+    readRail: async () => {
+      let rail: readonly RailItem[] | undefined;
+      await writeSettingsDoc(await openSetup(), 'rail', ([newest]) => void (rail = newest?.doc.railLayout));
+      return rail;
+    },
+
+    /** Sends the relays what they have missed. */
+    startSending: (): Release => {
+      const complete = async (lacking: readonly RelayUrl[]) => completeRelays(await openSetup(), lacking);
+      const stops = [
+        startOutboxRetry(pool, 8_000),
+        watchMissedRelays(() => relaysToComplete(pubkey, relays), complete),
+      ];
+      return () => stops.forEach((stop) => stop());
     },
 
     /** What the user sees on this device, after it has synced with the relays. */

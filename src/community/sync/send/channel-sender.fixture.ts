@@ -16,7 +16,7 @@ import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { Community, CommunityChannel, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { newMember } from '../channel.fixture.ts';
+import { type FixtureMember, newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '../list/join-material.ts';
@@ -28,18 +28,19 @@ import { watchPendingSends } from './watch-pending-sends.ts';
 import { findStreamKey, renewWrap } from './renew-wrap.ts';
 
 export class SenderFixture {
-  readonly member = newMember();
+  readonly member: FixtureMember;
   readonly owner = newMember();
   community: Community;
   channel: CommunityChannel;
-  readonly state: ControlState;
+  state: ControlState;
   readonly #relays: readonly RelayUrl[];
   /** Runs before each signature. */
   beforeSigning: () => Promise<unknown> = async () => {};
   pool: RoutedRelayPool;
   queryClient = new QueryClient();
 
-  constructor(relays: readonly RelayUrl[]) {
+  constructor(relays: readonly RelayUrl[], member = newMember()) {
+    this.member = member;
     this.#relays = relays;
     const { community, generalChannelId } = freshCommunity('Harbour', this.owner.pubkey, relays);
     const channelIdHex = bytesToHex(generalChannelId) as ChannelId;
@@ -60,6 +61,14 @@ export class SenderFixture {
     this.queryClient.setQueryData(communityListKey(this.member.pubkey), { list });
     this.queryClient.setQueryData(channelQueryKey(this.channel.idHex), []);
     await outboxReady();
+  }
+
+  /** Opens the channel "general" of another community, or of the same one with other keys. */
+  async enter(community: Community, state: ControlState): Promise<void> {
+    this.community = community;
+    this.state = state;
+    this.channel = buildCommunityChannelList(community, state).find(({ name }) => name === 'general')!;
+    await this.open();
   }
 
   /** Replaces the root, as of `retiredSecs`. The device uses it from the next reload on. */

@@ -2,35 +2,21 @@
 import 'fake-indexeddb/auto';
 import { setTimeout as realSleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { nowMs, nowSeconds } from '#src/core/clock.ts';
-import { setActivePubkey } from '#src/core/config/active-account.ts';
-import type { EventId } from '#src/core/contracts/ids.ts';
-import type { Release } from '#src/core/contracts/release.ts';
-import { owedEventsPrefix } from '#src/core/names/kv-prefixes.ts';
-import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
-import { startOutboxRetry } from '#src/core/publish/outbox-retry.ts';
-import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
-import { getLocalDb } from '#src/core/store/local-db.ts';
-import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
-import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
-import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { WebSocket } from 'ws';
+import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import type { WritingDevice } from '#src/settings/sync/writing-device.fixture.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
 import { seededRandom } from '../../../../test/storm/seeded-random.ts';
-import { openChatBatch } from '../opening/open-chat-batch.ts';
-import { sendKeyRumor } from '../rekey/send-key-rumor.ts';
-import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
-import { SenderFixture } from './channel-sender.fixture.ts';
-import { deleteChannelMessage } from './delete-channel-message.ts';
-import { wasMessageDeleted } from './owed-channel-messages.ts';
-import { sendChannelMessage } from './send-channel-message.ts';
+import { type FixtureMember, newMember } from '../channel.fixture.ts';
 
 /** More seeds take longer: `EVERY_RELAY_SEEDS=50 npx vitest run …`. */
 const SEEDS = Array.from({ length: Number(process.env['EVERY_RELAY_SEEDS'] ?? 1) }, (_, index) => 8 + index);
-const STEP_MS = 1_000;
-const ACTIONS_PER_FAULT = 8;
+const ACTIONS_PER_FAULT = 3;
 
+const DOWN: RelayScript = { down: true };
 const FAULTS: readonly RelayScript[] = [
-  { down: true },
+  DOWN,
   { silent: true },
   { delayMs: 50 },
   { refuseEvents: 'error: busy' },
@@ -38,104 +24,170 @@ const FAULTS: readonly RelayScript[] = [
 ];
 
 let relays: [TestRelay, TestRelay];
-let fixture: SenderFixture;
-let services: readonly Release[];
+const devices: WritingDevice[] = [];
 
 beforeEach(async () => {
   vi.useFakeTimers({
     toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
     shouldAdvanceTime: true,
   });
-  const timeout = AbortSignal.timeout.bind(AbortSignal);
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const end = new AbortController();
+    setTimeout(() => end.abort(new DOMException('Too slow', 'TimeoutError')), ms);
+    return end.signal;
+  });
+  vi.spyOn(console, 'warn').mockReturnValue();
   relays = [await startTestRelay(), await startTestRelay()];
-  fixture = new SenderFixture(relays.map(({ url }) => url));
-  await fixture.open();
-  setActivePubkey(fixture.member.pubkey);
-  services = [
-    fixture.recover(),
-    registerDeletionCheck('channel', wasMessageDeleted),
-    startOutboxRetry(fixture.pool, 8_000),
-  ];
+  vi.stubGlobal('ENV', { RELAYS: relays.map(({ url }) => url).join(), OSTREL_COMMUNITY_ID: '' });
+  vi.stubGlobal('location', { origin: 'https://ostrel.example' });
+  // Devices that run in one process must not share locks.
+  vi.stubGlobal('navigator', { onLine: true });
+  vi.stubGlobal('WebSocket', WebSocket);
 });
 afterEach(async () => {
-  for (const stop of services) stop();
-  await fixture.reload();
-  await fixture.pool.close();
+  for (const device of devices.splice(0)) await device.close();
   await Promise.all(relays.map((relay) => relay.close()));
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 
-async function pass(seconds: number): Promise<void> {
-  for (let second = 0; second < seconds; second++) {
-    await vi.advanceTimersByTimeAsync(STEP_MS);
-    // The relays' sockets need real time.
-    await realSleep(1);
-  }
+async function passMs(ms: number): Promise<void> {
+  await vi.advanceTimersByTimeAsync(ms);
+  // The relays' sockets need real time.
+  await realSleep(1);
 }
 
-const rowsOn = ({ events }: TestRelay) => openChatBatch(events, fixture.channel, { remember: false });
-/** What a new device shows that only has this relay. */
-const shownFrom = async (relay: TestRelay) =>
-  assembleChatRows(await rowsOn(relay), nowSeconds())
-    .messages.map(({ content }) => content)
-    .toSorted();
-const owedCount = async () => (await getLocalDb().kv.list({ prefix: owedEventsPrefix(fixture.member.pubkey) })).length;
+async function pass(seconds: number): Promise<void> {
+  for (let second = 0; second < seconds; second++) await passMs(1_000);
+}
+
+/** Lets time pass until the work is done. */
+async function during<Result>(work: Promise<Result>): Promise<Result> {
+  let isDone = false;
+  const end = () => void (isDone = true);
+  work.then(end, end);
+  // In small steps, so that no relay seems slow because this machine is.
+  while (!isDone) await passMs(200);
+  return work;
+}
+
+async function openDevice(
+  name: string,
+  member: FixtureMember,
+  peer: FixtureMember,
+  invite?: Community,
+): Promise<WritingDevice> {
+  startAs(`${member.pubkey} ${name}`);
+  const { openWritingDevice } = await import('#src/settings/sync/writing-device.fixture.ts');
+  await loadPageParts(true);
+  const device = await during(openWritingDevice({ member, peer, relays: relays.map(({ url }) => url), invite }));
+  devices.push(device);
+  return device;
+}
+
+type Choose = <Item>(items: readonly Item[]) => Item;
+
+/** Lets the user change something at random. `shown`: what must be visible in the end. */
+function startWriting(device: WritingDevice, name: string, oneOf: Choose) {
+  const shown = { channel: new Set<string>(), dm: new Set<string>(), follows: new Set<string>(), rail: '' };
+  let written = 0;
+  const newText = () => `${name} ${written++}`;
+  const changeOne = (items: Set<string>, change: (item: string) => Promise<unknown>) => async () => {
+    if (items.size === 0) return;
+    const item = oneOf([...items]);
+    await change(item);
+    items.delete(item);
+  };
+  const writeIn = (place: 'channel' | 'dm') => {
+    const texts = shown[place];
+    const { edit, remove, write } = device[place];
+    const send = async () => {
+      const text = newText();
+      await write(text);
+      texts.add(text);
+    };
+    const replace = async (text: string) => {
+      const next = newText();
+      await edit(text, next);
+      texts.add(next);
+    };
+    return [send, send, changeOne(texts, replace), changeOne(texts, remove)];
+  };
+  const follow = async () => {
+    const person = String(written++).padStart(64, '0');
+    await device.follow(person);
+    shown.follows.add(person);
+  };
+  const arrangeRail = async () => {
+    const key = newText();
+    await device.arrangeRail([{ type: 'item', key }]);
+    shown.rail = key;
+  };
+  const unfollow = changeOne(shown.follows, (person) => device.follow(person, false));
+  const actions = [...writeIn('channel'), ...writeIn('dm'), follow, unfollow, arrangeRail];
+  const changeLists = async () => {
+    await follow();
+    await arrangeRail();
+  };
+  return { shown, changeLists, act: () => oneOf(actions)() };
+}
 
 test.each(SEEDS)('each relay alone has everything an hour after the last fault (seed %i)', async (seed) => {
   const random = seededRandom(seed);
-  const oneOf = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
-  const texts = new Map<EventId, string>();
-  const keys: string[] = [];
-  let written = 0;
+  const oneOf: Choose = (items) => items[Math.floor(random() * items.length)]!;
+  const [ana, bo] = [newMember(), newMember()];
+  const hers = await openDevice('phone', ana, bo);
+  const invite = { ...hers.founded, privateChannels: [] };
+  const his = await openDevice('phone', bo, ana, invite);
+  const [anaWrites, boWrites] = [startWriting(hers, 'Ana', oneOf), startWriting(his, 'Bo', oneOf)];
+  for (const device of [hers, his]) device.startSending();
+  // The first settings need both relays.
+  await during(Promise.all([anaWrites.changeLists(), boWrites.changeLists()]));
 
-  const actions = [
-    async function write() {
-      const text = `message ${written++}`;
-      const { rumorId } = await sendChannelMessage(fixture.sender(), { content: text, bypassRateLimit: true });
-      texts.set(rumorId, text);
-    },
-    async function edit() {
-      if (texts.size === 0) return;
-      const target = oneOf([...texts.keys()]);
-      const text = `edit ${written++}`;
-      await sendChannelMessage(fixture.sender(), { content: text, kind: CHANNEL_EDIT_KIND, target });
-      texts.set(target, text);
-    },
-    async function remove() {
-      if (texts.size === 0) return;
-      const target = oneOf([...texts.keys()]);
-      texts.delete(target);
-      await deleteChannelMessage(fixture.sender(), target);
-    },
-    /** Keys are sent like this. */
-    async function sendKey() {
-      const { channel, member, pool } = fixture;
-      const text = `key ${written++}`;
-      const tags = channelBindingTags(channel.idHex, channel.current.epoch);
-      const content = { kind: CHAT_MESSAGE_KIND, content: text, tags, pubkey: member.pubkey, ms: nowMs() };
-      const urls = relays.map(({ url }) => url);
-      const rumor = buildStreamRumor(content);
-      await sendKeyRumor(pool, urls, fixture.sender().user.signer, rumor, channel.current.group);
-      keys.push(text);
-    },
-  ];
-
-  for (const fault of FAULTS) {
-    for (const relay of relays) {
-      relay.script(fault);
-      for (let index = 0; index < ACTIONS_PER_FAULT; index++) {
-        const acting = oneOf([actions[0]!, ...actions])();
-        await pass(3);
-        await acting;
-      }
-      relay.script();
-      await pass(20);
+  const endFault = (relay: TestRelay) => {
+    relay.script();
+    for (const device of [hers, his]) device.endCooldown(relay.url);
+  };
+  const inTurn = FAULTS.flatMap((fault) => relays.map((relay) => ({ relay, fault, order: random() })));
+  for (const { fault, relay } of inTurn.toSorted((a, b) => a.order - b.order)) {
+    relay.script(fault);
+    if (fault.down || fault.silent) await during(hers.changeChannelKey());
+    else {
+      // Needs an answer from most relays.
+      await during(hers.changeRoot());
+      for (const device of [his, hers]) await during(device.followKeys());
     }
+    for (let index = 0; index < ACTIONS_PER_FAULT; index++) {
+      await during(Promise.all([anaWrites.act(), boWrites.act()]));
+    }
+    endFault(relay);
+    await pass(20);
   }
-  for (let minute = 0; minute < 60 && (await owedCount()) > 0; minute++) await pass(60);
+  // A later edition of a list would hide that a relay has missed one, so one relay misses the last editions.
+  const late = oneOf(relays);
+  late.script(DOWN);
+  await during(Promise.all([anaWrites.changeLists(), boWrites.changeLists()]));
+  endFault(late);
+  for (let minute = 0; minute < 60 && ((await hers.isOwing()) || (await his.isOwing())); minute++) await pass(60);
 
-  const expected = [...texts.values(), ...keys].toSorted();
-  expect(await Promise.all(relays.map(shownFrom))).toEqual([expected, expected]);
+  const textsIn = (place: 'channel' | 'dm') => [...anaWrites.shown[place], ...boWrites.shown[place]].toSorted();
+  for (const [index, relay] of relays.entries()) {
+    const lost = relays[1 - index]!;
+    lost.script(DOWN);
+    for (const [member, peer, keys, phone, { follows, rail }] of [
+      [ana, bo, hers.founded, hers, anaWrites.shown],
+      [bo, ana, invite, his, boWrites.shown],
+    ] as const) {
+      const device = await openDevice(`tablet ${index}`, member, peer, keys);
+      expect(device.heldKeys()).toEqual(phone.heldKeys());
+      expect(await during(device.read(relay.events))).toEqual({
+        channel: textsIn('channel'),
+        dm: textsIn('dm'),
+        follows: [...follows].toSorted(),
+        rail: [{ type: 'item', key: rail }],
+      });
+    }
+    lost.script();
+  }
 });
