@@ -218,7 +218,9 @@ function QualityForm({
         >
           <RotateCcw />
         </IconButton>
-        <Button onClick={() => onOpenChange(false)}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>
+        <Button variant="ghost" onClick={() => onOpenChange(false)}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
         <Button
           type="submit"
           variant="primary"

@@ -72,7 +72,7 @@ function ServerColumn({ onNavigate = stay, relayUrl }: ChannelSidebarProps) {
   return (
     <>
       <ChannelSidebarView
-        titleIcon={<ServerAvatar relayUrl={relayUrl} className="size-9" />}
+        titleIcon={<ServerAvatar relayUrl={relayUrl} className="size-7" />}
         title={
           <ServerTitle
             relayUrl={relayUrl}

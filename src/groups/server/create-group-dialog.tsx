@@ -241,7 +241,9 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
         !nips.includes(29) && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.noNip29)}</p>
       )}
       <ChromeDialogFooter>
-        <Button onClick={onClose}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>
+        <Button variant="ghost" onClick={onClose}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
         <Button type="submit" variant="primary" busy={isRunning} disabled={!name}>
           {formatMessage(isRunning ? MESSAGES.creating : MESSAGES.createChannel)}
         </Button>

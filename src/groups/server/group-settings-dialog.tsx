@@ -159,7 +159,9 @@ function GroupSettingsForm({ group, onClose, relayUrl }: GroupSettingsFormProps)
           </p>
         )}
         <ChromeDialogFooter>
-          <Button onClick={onClose}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>
+          <Button variant="ghost" onClick={onClose}>
+            {formatMessage(COMMON_MESSAGES.cancel)}
+          </Button>
           <Button type="submit" variant="primary" busy={isRunning}>
             {isRunning ? formatMessage(COMMON_MESSAGES.saving) : formatMessage(MESSAGES.saveChanges)}
           </Button>

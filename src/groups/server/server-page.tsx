@@ -85,7 +85,7 @@ function ServerHeader({ relayUrl }: ServerPageProps) {
     <header className="flex items-start gap-4">
       <ServerAvatar relayUrl={relayUrl} className="size-16" />
       <div className="min-w-0 flex-1">
-        <h1 ref={takeLostFocus} tabIndex={-1} className="truncate text-xl font-semibold outline-none">
+        <h1 ref={takeLostFocus} tabIndex={-1} className="truncate text-xl font-semibold">
           {useServerName(relayUrl)}
         </h1>
         <p className="truncate font-mono text-xs text-muted-foreground">{relayUrl}</p>

@@ -20,7 +20,7 @@ interface WarningRowProps {
 
 /** A problem that prevents notifications. */
 export const WarningRow = ({ children, text }: WarningRowProps) => (
-  <SettingsRow className="bg-warning/10">
+  <SettingsRow className="gap-y-2 bg-warning/10">
     <TriangleAlert aria-hidden className="size-4 flex-none text-warning" />
     <p className="min-w-0 flex-1 basis-48 text-sm">{text}</p>
     {children}

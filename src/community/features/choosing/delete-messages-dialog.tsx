@@ -84,7 +84,7 @@ export function DeleteMessagesDialog({ messages, onClose }: DeleteMessagesDialog
           description={formatMessage(isPossible || isRunning ? MESSAGES.description : MESSAGES.unavailable)}
         />
         <ChromeDialogFooter>
-          <Button disabled={isRunning} onClick={onClose}>
+          <Button variant="ghost" disabled={isRunning} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.cancel)}
           </Button>
           <Button

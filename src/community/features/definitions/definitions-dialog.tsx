@@ -299,7 +299,7 @@ function DefinitionForm(props: DefinitionFormProps) {
       )}
       <ChromeDialogFooter>
         {editing && (
-          <Button disabled={isRunning} onClick={onCancel}>
+          <Button variant="ghost" disabled={isRunning} onClick={onCancel}>
             {formatMessage(MESSAGES.cancel)}
           </Button>
         )}

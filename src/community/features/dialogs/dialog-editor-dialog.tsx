@@ -267,7 +267,7 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
         </p>
       )}
       <ChromeDialogFooter>
-        <Button disabled={isRunning} onClick={onClose}>
+        <Button variant="ghost" disabled={isRunning} onClick={onClose}>
           {formatMessage(COMMON_MESSAGES.cancel)}
         </Button>
         <Button type="submit" variant="primary" busy={isRunning} disabled={!title.trim()}>

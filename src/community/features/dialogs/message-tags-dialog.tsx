@@ -59,7 +59,7 @@ export function MessageTagsDialog({ message, onClose }: MessageTagsDialogProps) 
             </p>
           )}
           <ChromeDialogFooter>
-            <Button disabled={isRunning} onClick={onClose}>
+            <Button variant="ghost" disabled={isRunning} onClick={onClose}>
               {formatMessage(COMMON_MESSAGES.cancel)}
             </Button>
             <Button type="submit" variant="primary" busy={isRunning}>

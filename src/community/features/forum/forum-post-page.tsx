@@ -176,7 +176,7 @@ function PostWithComments(props: PostWithCommentsProps) {
             </p>
           )}
           {title && (
-            <h2 ref={takeLostFocus} tabIndex={-1} className="text-xl font-semibold wrap-anywhere outline-none">
+            <h2 ref={takeLostFocus} tabIndex={-1} className="text-xl font-semibold wrap-anywhere">
               {title}
             </h2>
           )}

@@ -69,8 +69,8 @@ export const PostCard = memo(function PostCard(props: PostCardProps) {
       >
         <PersonAvatar pubkey={root.pubkey} className="size-9" />
         <span className="min-w-0">
-          <span className="flex items-baseline gap-2">
-            {isNew && <UnreadDot label={formatMessage(MESSAGES.newActivity)} className="self-center" />}
+          <span className="flex gap-2">
+            {isNew && <UnreadDot label={formatMessage(MESSAGES.newActivity)} className="mt-1.75" />}
             <span className={cn('line-clamp-2 text-base wrap-anywhere', isNew ? 'font-semibold' : 'font-medium')}>
               {title}
             </span>

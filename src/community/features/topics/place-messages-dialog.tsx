@@ -87,7 +87,7 @@ export function PlaceMessagesDialog({ messages, onClose, operation }: PlaceMessa
           )}
         </div>
         <ChromeDialogFooter>
-          <Button disabled={isRunning} onClick={onClose}>
+          <Button variant="ghost" disabled={isRunning} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.cancel)}
           </Button>
           <Button variant="primary" busy={isRunning} disabled={chosen.length === 0} onClick={() => void submit()}>

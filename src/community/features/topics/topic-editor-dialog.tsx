@@ -189,7 +189,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
             </p>
           )}
           <ChromeDialogFooter>
-            <Button disabled={isBusy} onClick={onClose}>
+            <Button variant="ghost" disabled={isBusy} onClick={onClose}>
               {formatMessage(COMMON_MESSAGES.cancel)}
             </Button>
             <Button type="submit" variant="primary" busy={isRunning} disabled={!name.trim() || upload.isRunning}>

@@ -94,7 +94,7 @@ export function TopicsPane() {
     <ScrollArea
       ref={scroller}
       aria-label={formatMessage(TOPIC_TEXTS.title)}
-      className="flex min-h-0 flex-1 flex-col gap-3 p-4"
+      className="flex min-h-0 flex-1 flex-col gap-3 p-4 swipes:p-3"
     >
       <header className="flex flex-wrap items-start justify-between gap-3">
         <div className="min-w-0">
@@ -103,7 +103,7 @@ export function TopicsPane() {
             key={selected?.id}
             ref={takeLostFocus}
             tabIndex={-1}
-            className="truncate text-lg font-semibold outline-none"
+            className="truncate text-lg font-semibold"
           >
             {selected ? topicDisplayName(selected, locale) : formatMessage(TOPIC_TEXTS.title)}
           </h2>
@@ -258,7 +258,7 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
         </span>
       </button>
       {canManage && (
-        <div className="absolute top-1.5 right-1.5 flex">
+        <div className="absolute top-4 right-1.5 flex touch:top-2.5">
           <IconButton
             label={formatMessage(TOPIC_TEXTS.createSubtopic)}
             onClick={() => openDialog({ kind: 'topic', parentId: topic.id })}

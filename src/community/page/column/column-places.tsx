@@ -15,7 +15,6 @@ import { FEED_PANES, PLACE_HEADINGS } from '../panes/place-headings.ts';
 import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 
 const MESSAGES = messageDescriptorMap({
-  feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
   chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
   unread: { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' },
 });
@@ -45,15 +44,14 @@ function PaneRow({ onSelect, pane }: PaneRowProps) {
   const { panes } = usePageParts();
   const Pane = panes[pane];
   if (!Pane) return null;
-  const { icon: Icon } = PLACE_HEADINGS[pane];
-  const isFeed = pane === 'all';
+  const { icon: Icon, ...name } = PLACE_HEADINGS[pane];
   return (
     <ColumnRow
       {...wayTo(Pane)}
       to={buildRoutePath({ kind: 'tavrine', communityId, pane })}
       icon={<Icon aria-hidden />}
-      name={formatMessage(isFeed ? MESSAGES.feed : PLACE_HEADINGS[pane])}
-      isCurrent={isFeed ? FEED_PANES.has(view) : view === pane}
+      name={formatMessage(name)}
+      isCurrent={pane === 'all' ? FEED_PANES.has(view) : view === pane}
       onSelect={onSelect}
     />
   );

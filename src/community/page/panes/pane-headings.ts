@@ -1,16 +1,13 @@
 import {
-  AtSign,
   Ban,
   ClipboardList,
   Flag,
   FolderGit2,
   KeyRound,
   Link,
-  MessageSquareReply,
   ScrollText,
   ShieldAlert,
   SlidersVertical,
-  TextAlignStart,
   Users,
 } from 'lucide-react';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
@@ -19,9 +16,9 @@ import { PLACE_HEADINGS, type PaneHeading } from './place-headings.ts';
 /** The names of the panes, in the header and in links. Most panes are for staff. */
 export const PANE_HEADINGS: Readonly<Record<TavrinePane, PaneHeading>> = {
   ...PLACE_HEADINGS,
-  pulse: { icon: TextAlignStart, id: 'ostrel.feed', defaultMessage: 'Feed' },
-  mentions: { icon: AtSign, id: 'tavrinePage.pane.mentions', defaultMessage: 'Mentions' },
-  threads: { icon: MessageSquareReply, id: 'tavrinePage.pane.threads', defaultMessage: 'Threads' },
+  pulse: PLACE_HEADINGS.all,
+  mentions: PLACE_HEADINGS.all,
+  threads: PLACE_HEADINGS.all,
   projects: { icon: FolderGit2, id: 'tavrinePage.pane.projects', defaultMessage: 'Projects' },
   settings: {
     icon: SlidersVertical,

@@ -1,12 +1,8 @@
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
 import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { ChatHeaderTitle, type ChatHeaderTitleProps } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
 import { PANE_HEADINGS } from './pane-headings.ts';
-import { FEED_PANES } from './place-headings.ts';
-
-const MESSAGES = messageDescriptorMap({ feed: { id: 'ostrel.feed', defaultMessage: 'Feed' } });
 
 export interface PaneTitleProps extends Pick<
   ChatHeaderTitleProps,
@@ -19,7 +15,7 @@ export interface PaneTitleProps extends Pick<
 export function PaneTitle({ pane, ...place }: PaneTitleProps) {
   const { formatMessage } = useAppIntl();
   const { icon: Icon, ...heading } = PANE_HEADINGS[pane];
-  const title = formatMessage(FEED_PANES.has(pane) ? MESSAGES.feed : heading);
+  const title = formatMessage(heading);
   usePageTitle(title);
   return <ChatHeaderTitle {...place} glyph={(size) => <Icon aria-hidden className={size} />} title={title} />;
 }

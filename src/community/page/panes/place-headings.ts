@@ -8,7 +8,7 @@ export interface PaneHeading extends MessageDescriptor {
 /** The panes that are linked above the channels. */
 export const PLACE_HEADINGS = {
   profile: { icon: User, id: 'areas.profile', defaultMessage: 'Profile' },
-  all: { icon: TextAlignStart, id: 'tavrinePage.pane.allMessages', defaultMessage: 'All messages' },
+  all: { icon: TextAlignStart, id: 'ostrel.feed', defaultMessage: 'Feed' },
   topics: { icon: Layers, id: 'topics.title', defaultMessage: 'Topics' },
   dialogs: { icon: MessagesSquare, id: 'dialogs.title', defaultMessage: 'Dialogs' },
 } as const satisfies Record<string, PaneHeading>;

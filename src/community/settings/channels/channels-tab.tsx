@@ -88,7 +88,7 @@ function ChannelsByCategory({ canManage, hasCategoryMenu }: ChannelsByCategoryPr
     menu.onContextMenu(event);
   };
   return (
-    <div ref={columnRef} className="-mx-1 max-h-[60vh] touch-list overflow-y-auto overscroll-contain px-1">
+    <div ref={columnRef} className="fade-below -mx-1 max-h-[60vh] touch-list overflow-y-auto overscroll-contain px-1">
       <ul data-category="">
         {groups.uncategorized.map((channel) => (
           <ChannelSettingsRow key={channel.idHex} {...{ canManage, channel }} />

@@ -254,7 +254,11 @@ function Appearance({ banner, canManage, icon, images, name }: AppearanceProps) 
           </span>
         )}
         {canManage &&
-          change('icon', formatMessage(iconSrc ? IMAGES.changeIcon : IMAGES.addIcon), 'absolute! -end-2 -bottom-2')}
+          change(
+            'icon',
+            formatMessage(iconSrc ? IMAGES.changeIcon : IMAGES.addIcon),
+            'absolute! -end-2 -bottom-2 touch:-end-6 touch:-bottom-4',
+          )}
       </div>
       {viewed && (
         <ImageLightbox

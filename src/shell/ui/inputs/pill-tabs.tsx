@@ -28,7 +28,10 @@ export function PillTabs<Id extends string>({
   // Scrolls the selected tab to the middle, where its label has room to expand.
   useLayoutEffect(() => centreSelected(row.current), [value, tabs.length]);
   useEffect(() => {
-    const resized = new ResizeObserver(() => fadeCutEdges(row.current));
+    const resized = new ResizeObserver(() => {
+      centreSelected(row.current);
+      fadeCutEdges(row.current);
+    });
     // The row's own size stays the same when its tabs change.
     for (const element of [row.current, ...(row.current?.children ?? [])]) if (element) resized.observe(element);
     return () => resized.disconnect();
@@ -36,10 +39,6 @@ export function PillTabs<Id extends string>({
   return (
     <div
       ref={row}
-      // Scrolls again, because a long label may not have fitted while the previous one was collapsing.
-      onTransitionEnd={({ currentTarget, propertyName }) =>
-        propertyName === 'grid-template-columns' && centreSelected(currentTarget)
-      }
       onScroll={({ currentTarget }) => fadeCutEdges(currentTarget)}
       className={cn(
         'pill-tabs flex gap-1 overflow-x-auto overflow-y-hidden p-1 touch:[scrollbar-width:none]',

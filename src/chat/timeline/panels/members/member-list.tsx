@@ -129,7 +129,7 @@ export function MemberList(props: MemberListProps) {
         )}
       </div>
       {(known.length >= MEMBER_SEARCH_THRESHOLD || query !== '') && (
-        <div className="flex-none px-2 py-2">
+        <div className="flex-none px-3 py-2">
           <SearchField value={query} onChange={setQuery} placeholder={formatMessage(MESSAGES.search)} />
         </div>
       )}

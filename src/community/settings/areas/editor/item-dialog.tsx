@@ -97,7 +97,9 @@ export function ItemDialog({ content, edited, languages, onClose, onSave }: Item
             </p>
           )}
           <div className="dialog-footer">
-            <Button onClick={onClose}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>
+            <Button variant="ghost" onClick={onClose}>
+              {formatMessage(COMMON_MESSAGES.cancel)}
+            </Button>
             <Button type="submit" variant="primary">
               {formatMessage(COMMON_MESSAGES.done)}
             </Button>
