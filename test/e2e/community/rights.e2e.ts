@@ -119,7 +119,9 @@ test('all devices enforce permissions, also against forged events', async () => 
   await expect.poll(async () => (await rosterOn(owner)).banned).toEqual([tomasKey]);
 
   // Her decisions remain when she loses the role, but she can't make new ones.
-  await giveRoles(owner, inesKey, []);
+  const demoted = giveRoles(owner, inesKey, []);
+  await owner.getByRole('button', { name: 'Keep in force' }).click();
+  await demoted;
   await expect.poll(async () => (await rosterOn(ines)).grants[inesKey]).toBeUndefined();
   await expect(createRole(ines, 'Spy', 0n)).rejects.toThrow('needs the Manage roles permission');
   const { banned, roles } = await rosterOn(owner);
