@@ -135,8 +135,10 @@ test('the projects page shows more issues than the relay returns at once, and ca
   await owner.getByRole('button', { name: 'New issue' }).click();
   const dialog = owner.getByRole('dialog', { name: 'New issue' });
   await dialog.getByRole('textbox', { name: 'Title' }).fill(title);
-  // The text is kept when the dialog is closed and opened again.
+  // Once something was typed, only the button closes the dialog. The text is kept until it is opened again.
   await owner.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: 'Close' }).click();
+  await dialog.waitFor({ state: 'detached' });
   await owner.getByRole('button', { name: 'New issue' }).click();
   await dialog.getByRole('button', { name: 'steam' }).click();
   const file = { name: 'tune.txt', mimeType: 'text/plain', buffer: Buffer.from('f g a b') };
