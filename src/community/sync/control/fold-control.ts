@@ -103,10 +103,17 @@ export async function foldKnownControl(
   late: readonly ControlEdition[] = [],
 ): Promise<ControlState | undefined> {
   const { rumors, snapshotIds } = await loadStoredControl(community);
-  if (community.rootEpoch > 0n && !snapshotIds) return undefined;
+  if (community.rootEpoch > 0n && !hasCarriedOver(rumors, snapshotIds)) return undefined;
   const present = snapshotIds && new Set([...snapshotIds, ...late.map(({ opened }) => opened.rumorId)]);
   return foldControlRumors(community, rumors, present);
 }
+
+/**
+ * Whether any of the rumors was carried over to the current root. Their ids can be known before they are, and without
+ * them the changes of people who were locked out would count.
+ */
+export const hasCarriedOver = (rumors: readonly PlainRumor[], snapshotIds: ReadonlySet<EventId> | undefined): boolean =>
+  snapshotIds !== undefined && rumors.some(({ rumorId }) => snapshotIds.has(rumorId));
 
 /** The state last shown on a screen; `undefined` if there is none or its format is outdated. */
 export async function loadFoldedControlState(idHex: CommunityId): Promise<ControlState | undefined> {

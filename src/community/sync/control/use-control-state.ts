@@ -21,7 +21,7 @@ import {
   RECENT_READ_MS,
   seedControlQuery,
 } from './control-rumors.ts';
-import { foldAndRemember, isFoldedControlState } from './fold-control.ts';
+import { foldAndRemember, hasCarriedOver, isFoldedControlState } from './fold-control.ts';
 import type { readControlPlane } from './planes/read-planes.ts';
 import { useDeferredFoldedValue } from './use-deferred-folded-value.ts';
 
@@ -94,7 +94,7 @@ function foldSource(source: FoldSource): Promise<ControlState | undefined> {
 async function foldPresent(community: Community, rumors: readonly PlainRumor[]): Promise<ControlState | undefined> {
   if (community.rootEpoch === 0n) return foldAndRemember(community, rumors);
   const ids = await controlSnapshotIds(community.idHex, currentControlStreamKey(community).pk);
-  return ids && foldAndRemember(community, rumors, ids);
+  return hasCarriedOver(rumors, ids) ? foldAndRemember(community, rumors, ids) : undefined;
 }
 
 /** The opened control entries, without duplicates. */
