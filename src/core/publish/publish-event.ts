@@ -66,7 +66,7 @@ export interface PublishRequest {
   readonly relays?: readonly string[];
   /** See `OutboxEnqueueOptions`. */
   readonly inheritPendingTargets?: boolean;
-  /** Doesn't use the outbox: if no relay accepts the event now, it is never sent. */
+  /** Doesn't use the outbox: if no relay accepts the event now, it is neither sent later nor stored on the device. */
   readonly isOnlyForNow?: boolean;
   readonly onSigned?: (event: NostrEvent) => void;
   /** The event is in the outbox, so it will be sent, even if not now. */
@@ -163,7 +163,9 @@ async function keepAndSend(
 ): Promise<void> {
   await requireAcceptedSize(nostr, event, targets, publishTimeoutFor(user.method));
   await recordOwnEventId(event.id);
-  eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {}); // The relays will have it.
+  // If this fails, the relays still have it.
+  const storeHere = () => eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {});
+  if (!isOnlyForNow) void storeHere();
   const { writeRelays } = nostr;
   const isForAll = !targets.relay && !targets.relays && editionAddress(event) !== undefined && writeRelays.length > 0;
   const isQueued =
@@ -177,6 +179,8 @@ async function keepAndSend(
   } catch (error) {
     throw isQueued ? new PublishQueuedError(event, error) : error;
   }
+  // If the page were closed before the relay's answer, the event would take effect on this device alone.
+  if (isOnlyForNow) await storeHere();
 }
 
 /** Returns whether the event is in the outbox. If not, the attempt that follows is the only one. */

@@ -2,11 +2,21 @@
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
+import { isSignerSilent } from '#src/accounts/signers/signer-silence.ts';
+import { toastUndone } from '#src/community/sync/send/toast-undone.ts';
 import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
+import { removeRumors } from '../store/purge-rows.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverToInbox } from './deliver-to-inbox.ts';
-import { dmDeliveries, getDmOutboxEntry, isOverdue, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
+import {
+  dmDeliveries,
+  getDmOutboxEntry,
+  isOverdue,
+  isQuietChange,
+  patchDmOutboxEntry,
+  removeDmOutboxEntry,
+} from './dm-outbox.ts';
 import { findInbox } from './find-inbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
@@ -28,10 +38,22 @@ export async function deliverDm(delivery: DmDelivery, { id, peers, rumors }: DmO
     if (isMissed || !isKept) throw new Error('Somebody has not got the message');
     if (others.length === 0) await keepAsSent(self, id, rumors);
     removeDmOutboxEntry(id);
-  } catch {
+  } catch (error) {
+    const entry = getDmOutboxEntry(id);
+    // Without a seal, nobody has received anything, and only the signer can have failed.
+    const isRefused = entry && Object.keys(entry.seals).length === 0 && !isSignerSilent(error);
+    if (isRefused && isQuietChange(entry)) return undo(entry, error);
     // The signer was unavailable or refused, or no relay was reachable. The user can try again.
     patchDmOutboxEntry(id, ({ state }) => ({ state: state === 'arrived' ? state : 'failed' }));
   }
+}
+
+/** Takes back a reaction or a deletion that the user refused to sign. */
+async function undo({ id, rumors, viewer }: DmOutboxEntry, reason: unknown): Promise<void> {
+  removeDmOutboxEntry(id);
+  toastUndone(reason, rumors[0]!);
+  // The device stores deletions before they are sent. If this fails, the message stays hidden here.
+  await removeRumors(viewer, rumors).catch(() => {});
 }
 
 /**

@@ -7,6 +7,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { Deliveries } from '#src/core/publish/deliveries.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { nextTask } from '#src/core/store/next-task.ts';
@@ -79,6 +80,10 @@ export const isOverdue = ({ rumors, state }: DmOutboxEntry): boolean =>
 /** Whether nobody has seen any version of the message. It then stays until the user sends it again or discards it. */
 export const isUnseenMessage = ({ replaces, rumors }: DmOutboxEntry): boolean =>
   !replaces && isMessageKind(rumors[0]!.kind);
+
+/** Reactions and deletions take effect on this device at once and have no retry button. */
+export const isQuietChange = ({ rumors }: DmOutboxEntry): boolean =>
+  [DELETION_KIND, REACTION_KIND].includes(rumors[0]!.kind);
 
 /** Results of `asShown`, so that overdue messages keep their identity. */
 const lasting = new WeakMap<DmOutboxEntry, DmOutboxEntry>();

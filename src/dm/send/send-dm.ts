@@ -8,6 +8,7 @@ import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
+import { isOnline } from '#src/shell/routes/online.ts';
 import { expirationOf, expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
@@ -21,6 +22,7 @@ import {
   dmOutboxReady,
   getDmOutboxEntry,
   isOverdue,
+  isQuietChange,
   isUnseenMessage,
   latestDmOutboxEntry,
   leavesByItself,
@@ -181,7 +183,10 @@ async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promis
   const entry = await latestDmOutboxEntry(id);
   if (!entry) return;
   if (isOverdue(entry) && !isUnseenMessage(entry)) return removeDmOutboxEntry(id);
-  if (!isOverdue(entry) && (mayAsk || leavesByItself(entry))) await deliver(delivery, entry);
+  // The page was closed before it was signed. Most signers can't be reached offline.
+  const isInterrupted = entry.state === 'sending' && isQuietChange(entry);
+  if (isInterrupted && !isOnline()) return;
+  if (!isOverdue(entry) && (mayAsk || isInterrupted || leavesByItself(entry))) await deliver(delivery, entry);
   else if (entry.state === 'sending') patchDmOutboxEntry(id, () => ({ state: 'failed' }));
 }
 

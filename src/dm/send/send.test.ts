@@ -4,6 +4,7 @@ import { nowSeconds, resetClockOffset, setClockOffset, sleep } from '#src/core/c
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { owedEventsPrefix } from '#src/core/names/kv-prefixes.ts';
 import { startOutboxRetry } from '#src/core/publish/outbox-retry.ts';
@@ -12,6 +13,8 @@ import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts'
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { SignerSilentError } from '#src/accounts/signers/signer-silence.ts';
+import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { foldConversation } from '../conversation/fold-conversation.ts';
@@ -67,6 +70,12 @@ async function readBy(reader: Person, ...others: readonly Person[]): Promise<str
 }
 const addressedTo = (relay: TestRelay, { pubkey }: Person) =>
   relay.events.filter(({ tags }) => tags.some(([name, value]) => name === 'p' && value === pubkey));
+
+const signerThat = (signEvent: Signer['signEvent']): Signer => ({
+  getPublicKey: async () => me.pubkey,
+  nip44: me.signer.nip44!,
+  signEvent,
+});
 
 /** Clears what is in memory and keeps what is stored. */
 async function reload(): Promise<void> {
@@ -257,12 +266,37 @@ test('a deletion that the signer missed is sent together with the next message',
   writeMessage(writerTo([bo]), 'oops');
   await expect.poll(() => unsentTo(bo)).toEqual([]);
   const [row] = await queryDm17Conversation(me.pubkey, [bo.pubkey], {});
-  const signer = { ...me.signer, nip44: undefined } as never;
+  const signer = signerThat(() => Promise.reject(new SignerSilentError('Signer timed out')));
   await writeDeletion(writerTo([bo], { method: 'bunker', signer }), row!.rumorId, 14);
   await expect.poll(() => statusTo(bo)).toEqual(['failed']);
   writeMessage(writerTo([bo], { method: 'bunker' }), 'better');
   await expect.poll(() => unsentTo(bo)).toEqual([]);
   expect(await readBy(bo, me)).toEqual(['better']);
+});
+
+test.each<[string, (() => Promise<never>) | undefined, string[], string[]]>([
+  ['reaches the recipient', undefined, [], []],
+  [
+    'is taken back if the signer refuses it',
+    () => Promise.reject(new Error('declined')),
+    ['oops'],
+    ["The message couldn't be deleted"],
+  ],
+])('a deletion left unsigned by a closed page %s at the next start', async (_, answer, left, notices) => {
+  const titles: unknown[] = [];
+  onTestFinished(presentToasts({ show: ({ title }) => void titles.push(title), dismiss: () => {} }));
+  writeMessage(writerTo([bo]), 'oops');
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  const [row] = await queryDm17Conversation(me.pubkey, [bo.pubkey], {});
+  const signer = signerThat(() => new Promise(() => {}));
+  await writeDeletion(writerTo([bo], { method: 'bunker', signer }), row!.rumorId, 14);
+  await reload();
+  const delivery = me.delivery([bo], { method: 'bunker', ...(answer && { signer: signerThat(answer) }) });
+  onTestFinished(watchDmOutbox(delivery));
+  await expect.poll(() => unsentTo(bo)).toEqual([]);
+  await expect.poll(() => readBy(me, bo)).toEqual(left);
+  expect(await readBy(bo, me)).toEqual(left);
+  expect(titles).toEqual(notices);
 });
 
 test('discardDm also deletes an unsent message where it has already arrived', async () => {

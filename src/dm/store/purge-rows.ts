@@ -38,9 +38,13 @@ export async function purgeExpiredDmRows(pubkey: Pubkey, options: QueryOptions =
     until = oldest;
   }
   if (expired.length === 0) return 0;
-  await store.remove([{ ids: expired.map(({ id }) => id) }]);
-  announceDmRows(expired.flatMap((rumor) => dm17RowOf(rumor, pubkey) ?? []));
+  await removeRumors(pubkey, expired);
   return expired.length;
+}
+
+export async function removeRumors(pubkey: Pubkey, rumors: readonly Rumor[]): Promise<void> {
+  await dm17Store(pubkey).remove([{ ids: rumors.map(({ id }) => id) }]);
+  announceDmRows(rumors.flatMap((rumor) => dm17RowOf(rumor, pubkey) ?? []));
 }
 
 /**

@@ -375,10 +375,13 @@ test('a request that the relay refuses fails with the relay’s reason and is no
   relay.script({ refuseEvents: 'duplicate: already a member' });
   await act(() => expect(hooks.current.join({})).resolves.toBeUndefined());
   relay.script({ silent: true });
+  const joinsAccepted = await ownJoins();
+  const asked = relay.received.length;
   const joining = hooks.current.join({});
   joining.catch(() => {});
-  // If the page closed now, the next one would find nothing to send.
-  await vi.waitFor(async () => expect(await ownJoins()).toHaveLength(1));
+  await vi.waitFor(() => expect(relay.received.slice(asked).map(([type]) => type)).toContain('EVENT'));
+  // If the page closed now, the next one would neither send the request nor treat it as accepted.
+  expect(await ownJoins()).toEqual(joinsAccepted);
   expect(await hasUntakenEvents()).toBe(false);
   await act(() => expect(joining).rejects.toThrow('The server did not answer'));
 });

@@ -16,25 +16,19 @@ export type GroupWrite = Pick<PublishRequest, 'kind' | 'content' | 'tags' | 'pre
  * later it could undo what others have done meanwhile. Rejects with the relay's reason, as a message for the user.
  */
 export async function writeToGroup(publisher: Publisher, relay: RelayUrl, write: GroupWrite): Promise<NostrEvent> {
-  let signed: NostrEvent | undefined;
+  let isSigned = false;
   try {
     return await publishEvent(publisher, {
       ...write,
       relay,
       isOnlyForNow: true,
       onSigned(event) {
-        signed = event;
+        isSigned = true;
         write.onSigned?.(event);
       },
     });
   } catch (error) {
-    if (!signed) throw error;
-    await takeBack(publisher, relay, signed);
+    if (!isSigned) throw error;
     throw new Error(isSilence(error) ? translate(NO_ANSWER) : relayRejectionText(error), { cause: error });
   }
-}
-
-/** Deletes the event from the device's copy of the group. */
-async function takeBack({ eventStore }: Publisher, relay: RelayUrl, { id }: NostrEvent): Promise<void> {
-  await eventStore.then((store) => store.remove([{ ids: [id] }], { relay })).catch(() => {});
 }

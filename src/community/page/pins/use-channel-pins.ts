@@ -7,6 +7,7 @@ import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
+import { isUnsentRow } from '#src/community/sync/outbox/outbox-rows.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -45,7 +46,8 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const [foldedSecs, setFoldedSecs] = useState(nowSeconds);
   const expiries = read.pins.map(({ tags }) => expirationOf(tags) ?? Infinity).filter((secs) => secs > foldedSecs);
   useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => setFoldedSecs(nowSeconds()));
-  const rows = [...stored, ...openedById.values()];
+  // What isn't signed yet may still be refused.
+  const rows = [...stored, ...openedById.values()].filter((row) => !isUnsentRow(row));
   const { counts } = useOldKeyRules(community, [rows]);
   const changes = findPinChanges(
     read.pins,

@@ -5,7 +5,7 @@ import { channelRulesFor } from '#src/community/protocol/rules/channel-rules.ts'
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import { idOf, NOW_MS, personOf, rowOf } from './chat-row.fixture.ts';
 import { assembleChatRows } from './assemble-chat-rows.ts';
-import { rememberRetractedReaction } from './retracted-reactions.ts';
+import { rememberRetraction } from './retracted-reactions.ts';
 import type { ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
 
 const NOW_SECS = NOW_MS / 1000;
@@ -172,7 +172,7 @@ test('a retracted reaction disappears before its deletion arrives', () => {
     url: 'https://a.example/w',
     urls: new Map([[personOf('ann'), 'https://a.example/w']]),
   });
-  rememberRetractedReaction(idOf('wave'));
+  rememberRetraction(idOf('wave'), personOf('ann'));
   expect([...(pills()?.keys() ?? [])]).toEqual(['👍']);
 });
 

@@ -12,13 +12,8 @@ export function rememberRetraction(reactionId: string, deleter: string): void {
   retractions.add(`${reactionId}:${deleter}`);
 }
 
-const MYSELF = 'me';
-
-/** For the user's own reaction, so that it disappears before the deletion arrives. */
-export const rememberRetractedReaction = (reactionId: string): void => rememberRetraction(reactionId, MYSELF);
-
 /** Call this if withdrawing the reaction failed. */
-export const forgetRetractedReaction = (reactionId: string): void => void retractions.delete(`${reactionId}:${MYSELF}`);
+export const forgetRetraction = (reactionId: string, deleter: string): void =>
+  void retractions.delete(`${reactionId}:${deleter}`);
 
-export const isRetracted = (reactionId: EventId, author: Pubkey): boolean =>
-  retractions.has(`${reactionId}:${author}`) || retractions.has(`${reactionId}:${MYSELF}`);
+export const isRetracted = (reactionId: EventId, author: Pubkey): boolean => retractions.has(`${reactionId}:${author}`);

@@ -3,6 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { WebSocket } from 'ws';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { ChannelId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -27,6 +28,8 @@ import type { ChannelSender } from './channel-sender.ts';
 import { watchPendingSends } from './watch-pending-sends.ts';
 import { findStreamKey, renewWrap } from './renew-wrap.ts';
 
+const signNow = async () => {};
+
 export class SenderFixture {
   readonly member: FixtureMember;
   readonly owner = newMember();
@@ -34,8 +37,10 @@ export class SenderFixture {
   channel: CommunityChannel;
   state: ControlState;
   readonly #relays: readonly RelayUrl[];
-  /** Runs before each signature. */
-  beforeSigning: () => Promise<unknown> = async () => {};
+  /** With any other method, the account's key isn't on this device. */
+  method: LoginMethod = 'nsec';
+  /** Runs before each signature, until the next reload. */
+  beforeSigning: () => Promise<unknown> = signNow;
   pool: RoutedRelayPool;
   queryClient = new QueryClient();
 
@@ -84,6 +89,7 @@ export class SenderFixture {
     await runExitResets();
     resetKvPrefixMaps();
     clearFoldCache();
+    this.beforeSigning = signNow;
     this.queryClient = new QueryClient();
     this.pool = this.#openPool();
     await this.open();
@@ -92,14 +98,15 @@ export class SenderFixture {
   recover = () => watchPendingSends(this.sender().delivery, this.member.pubkey);
 
   sender(changes: Partial<ChannelSender> = {}): ChannelSender {
-    const { channel, community, member, pool, queryClient, state } = this;
+    const { channel, community, member, method, pool, queryClient, state } = this;
+    const localSecret = method === 'nsec' ? member.sk : undefined;
     const signEvent = async (template: EventTemplate) => {
       await this.beforeSigning();
       return signWithSecretKey(template, member.sk, member.pubkey);
     };
     const signer = { signEvent, getPublicKey: async () => member.pubkey };
     return {
-      user: { method: 'nsec', pubkey: member.pubkey, signer },
+      user: { method, pubkey: member.pubkey, signer },
       community,
       channel,
       state,
@@ -107,11 +114,11 @@ export class SenderFixture {
       queryClient,
       delivery: {
         pool,
-        method: 'nsec',
-        renewWrap: (entry) => renewWrap(queryClient, member.sk, entry),
+        method,
+        renewWrap: (entry) => renewWrap(queryClient, localSecret, signer, entry),
         findStreamKey: (entry) => findStreamKey(queryClient, entry),
       },
-      localSecret: member.sk,
+      localSecret,
       ...changes,
     };
   }

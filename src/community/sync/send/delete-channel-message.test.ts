@@ -1,8 +1,8 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
-import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
+import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -10,6 +10,7 @@ import { type RelayScript, startTestRelay, type TestRelay } from '../../../../te
 import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
+import { reactionWithdrawal } from './channel-writes.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { deleteChannelMessage, deleteOrToast } from './delete-channel-message.ts';
@@ -30,6 +31,17 @@ afterEach(async () => {
 });
 
 const wrapsOn = ({ events }: TestRelay) => events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
+
+function watchToasts(): readonly Toast[] {
+  const toasts: Toast[] = [];
+  const stop = presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} });
+  onTestFinished(() => {
+    stop();
+    for (const { id } of toasts) dismissToast(id);
+  });
+  return toasts;
+}
+
 const hidden = () => fixture.queryClient.getQueryData(deletedMessagesKey(fixture.channel.idHex));
 
 test.each<[string, Partial<ChannelSender>, boolean]>([
@@ -127,6 +139,46 @@ test.each<[string, RelayScript, () => Promise<unknown>, number]>([
   stop();
 });
 
+describe('a deletion that a remote signer had not signed when the page was closed', () => {
+  const unsentDeletions = () =>
+    unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex).filter(({ kind }) => kind === DELETION_KIND);
+  const removeAndClose = async (remove: (rumorId: EventId) => Promise<unknown>) => {
+    fixture.method = 'bunker';
+    const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+    await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+    fixture.beforeSigning = () => new Promise(() => {});
+    void remove(rumorId);
+    await expect.poll(unsentDeletions).toHaveLength(1);
+    await fixture.reload();
+    expect(unsentDeletions()).toHaveLength(1); // Hides the message.
+  };
+
+  test('is signed at the next start, and reaches everybody', async () => {
+    await removeAndClose((id) => deleteChannelMessage(fixture.sender(), id));
+    const stop = fixture.recover();
+    const kinds = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
+    await expect.poll(kinds).toContain(DELETION_KIND);
+    stop();
+  });
+
+  test.each([
+    ['message', "The message couldn't be deleted", (id: EventId) => deleteChannelMessage(fixture.sender(), id)],
+    [
+      'reaction',
+      "Your reaction couldn't be removed",
+      (id: EventId) => sendChannelMessage(fixture.sender(), reactionWithdrawal(id)),
+    ],
+  ])('is dropped if it is refused at the next start, and the %s returns', async (_, title, remove) => {
+    await removeAndClose(remove);
+    fixture.beforeSigning = () => Promise.reject(new Error('declined'));
+    const toasts = watchToasts();
+    const stop = fixture.recover();
+    await expect.poll(() => toasts).toMatchObject([{ title, description: 'declined' }]);
+    expect(unsentDeletions()).toEqual([]);
+    stop();
+  });
+});
+
 test('a message deleted by another device of the account leaves the outbox, and is not sent again', async () => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
   const [row] = fixture.rows();
@@ -161,11 +213,9 @@ test('a message stays if its deletion is not signed, and members cannot delete m
   await expect(deleteChannelMessage(fixture.sender(elsewhere), rumorId)).rejects.toThrow('declined');
   expect(hidden()).toEqual([]);
   expect(relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
-  const toasts: Toast[] = [];
-  const stopListening = presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} });
+  const toasts = watchToasts();
   await deleteOrToast(fixture.sender(), rumorId);
   expect(toasts).toMatchObject([{ description: 'declined', variant: 'destructive' }]);
-  stopListening();
   const { user } = fixture.sender();
   const other = fixture.sender({
     user: { ...user, pubkey: fixture.owner.pubkey },

@@ -2,10 +2,11 @@ import type { QueryClient } from '@tanstack/react-query';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { tagValue } from '#src/core/nostr/tags.ts';
+import { tagValue, tagValues } from '#src/core/nostr/tags.ts';
+import { isOnline } from '#src/shell/routes/online.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
@@ -13,29 +14,31 @@ import { canManageMessagesOf } from '#src/community/protocol/rules/channel-membe
 import type { ChannelSendInput, PlainRumor } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
 import {
+  failOutboxEntry,
   getOutboxEntry,
   outboxDisplayState,
   putOutboxEntry,
   removeOutboxEntry,
   unsignedEditOf,
 } from '../outbox/channel-outbox.ts';
+import type { ChannelOutboxEntry } from '../outbox/types.ts';
+import { forgetRetraction } from '../rows/retracted-reactions.ts';
 import { loadChannelMessagesById } from '../store/channel-queries.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
+import { type ChannelDelivery, sendOutboxEntry } from './channel-delivery.ts';
 import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextSendMs } from './next-send-ms.ts';
 import { nextRetractionDeadline, relayOperations, retractWraps } from './retract-wraps.ts';
 import { sendChannelMessage, unsignedEntryOf } from './send-channel-message.ts';
 import { requireSendable } from './send-refusals.ts';
+import { NOT_DELETED, toastUndone } from './toast-undone.ts';
 import { toastUnsigned } from './toast-unsigned.ts';
 import { hasWrapOwnKey } from './wrap-owner-keys.ts';
 
-const TEXTS = messageDescriptorMap({
-  notPermitted: {
-    id: 'useChannelSendRetry.notPermitted',
-    defaultMessage: 'Message unavailable or deletion not permitted',
-  },
-  notDeleted: { id: 'useChannelSendRetry.notDeleted', defaultMessage: "The message couldn't be deleted" },
+const NOT_PERMITTED = messageDescriptor({
+  id: 'useChannelSendRetry.notPermitted',
+  defaultMessage: 'Message unavailable or deletion not permitted',
 });
 
 /** How long to wait for relays before informing the members. Slow relays still process the deletion. */
@@ -59,7 +62,7 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
   const mayDelete = (author: Pubkey) =>
     isOwn || (state !== undefined && canManageMessagesOf(state, user.pubkey, author, channel.idHex));
   const isRefused = message ? !mayDelete(message.author) : fromStore;
-  if (isRefused || (fromStore && isUnsent)) throw new Error(translate(TEXTS.notPermitted));
+  if (isRefused || (fromStore && isUnsent)) throw new Error(translate(NOT_PERMITTED));
 
   const authority = isOwn ? undefined : authorityCitationFor(community, state, user.pubkey);
   const deletion: ChannelSendInput = {
@@ -110,7 +113,27 @@ export async function deleteOrToast(sender: ChannelSender, rumorId: EventId): Pr
   try {
     await deleteChannelMessage(sender, rumorId);
   } catch (error) {
-    toastUnsigned(error, translate(TEXTS.notDeleted));
+    toastUnsigned(error, translate(NOT_DELETED));
+  }
+}
+
+/**
+ * Asks the account's signer again for a deletion, because the page was closed before it was signed. Until then, only
+ * this device hides the message, which reappears if the deletion isn't signed now.
+ */
+export async function askForDeletion(delivery: ChannelDelivery, entry: ChannelOutboxEntry): Promise<void> {
+  // Most signers can't be reached offline.
+  if (!isOnline()) return;
+  const { rumorId, tags, viewer } = entry;
+  putOutboxEntry(entry);
+  try {
+    const wrap = await delivery.renewWrap(entry);
+    if (!wrap) failOutboxEntry(rumorId);
+    else if (getOutboxEntry(rumorId)) sendOutboxEntry(delivery, { ...entry, wrap });
+  } catch (error) {
+    for (const target of tagValues(tags, 'e')) forgetRetraction(target, viewer);
+    removeOutboxEntry(rumorId);
+    toastUndone(error, entry);
   }
 }
 

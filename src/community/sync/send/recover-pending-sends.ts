@@ -3,6 +3,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import {
@@ -14,6 +15,7 @@ import {
 } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { type ChannelDelivery, resendOutboxEntry } from './channel-delivery.ts';
+import { askForDeletion } from './delete-channel-message.ts';
 import { noteLateSend } from './late-sends.ts';
 import { nextSendMs } from './next-send-ms.ts';
 import { scheduleReadBack } from './read-back.ts';
@@ -48,7 +50,9 @@ async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise
   if (isPast(entry)) return removeOutboxEntry(entry.rumorId);
   if (entry.verifyAt === undefined) {
     noteLateSend(entry.rumorId);
-    return resendOutboxEntry(delivery, entry);
+    // Other unsigned entries have a retry button.
+    const isAskedAgain = entry.kind === DELETION_KIND && !entry.wrap && delivery.method !== 'nsec';
+    return (isAskedAgain ? askForDeletion : resendOutboxEntry)(delivery, entry);
   }
   // Checks relays for it first. Its stream may have been retired since, so the login has to be registered again.
   channelDeliveries.begin(entry.rumorId);

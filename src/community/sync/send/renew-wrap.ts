@@ -1,11 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
-import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -31,12 +31,13 @@ import { wrapOwnerOf } from './wrap-owner-keys.ts';
 export async function renewWrap(
   queryClient: QueryClient,
   localSecret: Uint8Array | undefined,
+  signer: Pick<Signer, 'signEvent'> | undefined,
   entry: ChannelOutboxEntry,
 ): Promise<NostrEvent | undefined> {
   const { rumorId, tags, wrap } = entry;
   const group = await findStreamKey(queryClient, entry);
   if (!group) return undefined;
-  const seal = wrap ? openStreamWrap(wrap, group).seal : localSecret && (await signHere(entry, group, localSecret));
+  const seal = wrap ? openStreamWrap(wrap, group).seal : signer && (await signAgain(entry, group, signer));
   if (!seal) return undefined;
   const owner = await wrapOwnerOf(localSecret, group.pk, rumorId);
   return wrapStreamSeal(seal, group, nowSeconds(), { owner, expiration: expirationOf(tags) });
@@ -56,11 +57,13 @@ export async function findStreamKey(
   return channel && signingGroupOf(communityIdHex, channel, state, entry);
 }
 
-function signHere(entry: ChannelOutboxEntry, group: StreamKey, localSecret: Uint8Array): Promise<NostrEvent> {
-  const { content, kind, ms, tags, viewer } = entry;
+function signAgain(
+  { content, kind, ms, tags, viewer }: ChannelOutboxEntry,
+  group: StreamKey,
+  signer: Pick<Signer, 'signEvent'>,
+): Promise<NostrEvent> {
   const rumor = buildStreamRumor({ kind, content, tags, pubkey: viewer, ms });
-  const signEvent = async (template: EventTemplate) => signWithSecretKey(template, localSecret, viewer);
-  return sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, { signEvent });
+  return sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, signer);
 }
 
 /** Also works before any component has loaded the list. */

@@ -9,7 +9,7 @@ import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput, OpenedRumorRow, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { failOutboxEntry, getOutboxEntry, putOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
@@ -20,7 +20,7 @@ import { sendOutboxEntry } from './channel-delivery.ts';
 import { replaceChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextSendMs } from './next-send-ms.ts';
-import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
+import { CHANGE_KINDS, OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
 import { toastUnsigned } from './toast-unsigned.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
@@ -73,8 +73,8 @@ export async function sendChannelMessage(
     return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
   }
   if (!isKept) {
-    // The editor has closed already, so the text must survive however long the signer takes.
-    if (rumor.kind === CHANNEL_EDIT_KIND) putOutboxEntry(entry);
+    // The editor has closed and deleted messages are hidden, however long the signer takes.
+    if (CHANGE_KINDS.has(rumor.kind)) putOutboxEntry(entry);
     try {
       const wrap = await signAndSend(sender, entry, rumor, group);
       if (replaced) removeOutboxEntry(replaced);
@@ -125,7 +125,7 @@ export async function signAndSend(
   entry: UnsentEntry,
   rumor: StreamRumor,
   group: StreamKey,
-  isDiscarded = () => (OUTBOX_KINDS.has(rumor.kind) || rumor.kind === CHANNEL_EDIT_KIND) && !getOutboxEntry(rumor.id),
+  isDiscarded = () => (OUTBOX_KINDS.has(rumor.kind) || CHANGE_KINDS.has(rumor.kind)) && !getOutboxEntry(rumor.id),
 ): Promise<NostrEvent | undefined> {
   const { method, signer } = sender.user;
   // Determined while waiting for the signature, so that the message can be sent right after that.

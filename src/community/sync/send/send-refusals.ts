@@ -4,7 +4,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, DELETION_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
@@ -35,6 +35,8 @@ export const WRITERS_ONLY = {
 
 /** These kinds are shown before they are signed, survive reloads, and can be sent again. */
 export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
+/** These kinds are also stored before they are signed, because the page already shows their effect. */
+export const CHANGE_KINDS: ReadonlySet<number> = new Set([CHANNEL_EDIT_KIND, DELETION_KIND]);
 const TIMEOUT_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, REACTION_KIND, CHANNEL_EDIT_KIND]);
 const PERMISSION_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
 /** Larger rumors don't fit into a wrap after encryption and signing. */

@@ -14,14 +14,16 @@ export function useChannelDelivery(): ChannelDelivery {
   const { nostr: pool } = useNostr();
   const queryClient = useQueryClient();
   const localSecret = useLocalSecretKey();
-  const method = useCurrentUser().user?.method ?? 'nsec';
+  const { method = 'nsec', signer: userSigner } = useCurrentUser().user ?? {};
+  // A local key also owns its wraps, so nothing is signed until it has been loaded.
+  const signer = method === 'nsec' && !localSecret ? undefined : userSigner;
   return useMemo(
     () => ({
       pool,
       method,
-      renewWrap: async (entry) => (await loadRenewal()).renewWrap(queryClient, localSecret, entry),
+      renewWrap: async (entry) => (await loadRenewal()).renewWrap(queryClient, localSecret, signer, entry),
       findStreamKey: async (entry) => (await loadRenewal()).findStreamKey(queryClient, entry),
     }),
-    [pool, method, queryClient, localSecret],
+    [pool, method, queryClient, localSecret, signer],
   );
 }

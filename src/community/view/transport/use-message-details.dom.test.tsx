@@ -17,7 +17,7 @@ test('a reaction that cannot be sent or removed shows the reason', async () => {
   const refuse = () => Promise.reject(new Error('Not today'));
   let details: ReturnType<typeof useMessageDetails> | undefined;
   function Channel() {
-    details = useMessageDetails(NOTHING, new Map(), undefined, NOBODY, 'c'.repeat(64) as ChannelId, refuse);
+    details = useMessageDetails(NOTHING, new Map(), 'ana', NOBODY, 'c'.repeat(64) as ChannelId, refuse);
     return null;
   }
   onTestFinished(showScreen(<Channel />));

@@ -4,7 +4,7 @@ import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
 import { REACTION_TEXTS } from '#src/chat/timeline/fold/reactions/reaction-texts.ts';
 import { forgetOpenedChatRumor } from '#src/community/sync/opening/opened-wraps.ts';
-import { forgetRetractedReaction, rememberRetractedReaction } from '#src/community/sync/rows/retracted-reactions.ts';
+import { forgetRetraction, rememberRetraction } from '#src/community/sync/rows/retracted-reactions.ts';
 import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
 import type {
   MessagePoll,
@@ -59,7 +59,7 @@ export function useMessageDetails(
   channelIdHex: ChannelId | undefined,
   send: SendInChannel,
 ): MessageDetails {
-  const react = useReact(channelIdHex, send);
+  const react = useReact(viewer, channelIdHex, send);
   const proofs = useOnchainProofs();
   const known = useMemo(
     () => ({
@@ -104,21 +104,21 @@ export function useMessageDetails(
   };
 }
 
-function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
+function useReact(viewer: string | undefined, channelIdHex: ChannelId | undefined, send: SendInChannel) {
   const queryClient = useQueryClient();
   const [additions] = useState(() => new OneAtATime());
   return useMemo(() => {
     const withdraw = async (reactionId: EventId) => {
-      if (!channelIdHex) return;
+      if (!viewer || !channelIdHex) return;
       // Removes the reaction immediately, before the deletion is signed.
       forgetOpenedChatRumor(reactionId);
-      rememberRetractedReaction(reactionId);
+      rememberRetraction(reactionId, viewer);
       removeChannelRow(queryClient, channelIdHex, reactionId);
       try {
         await send((writes) => writes.reactionWithdrawal(reactionId));
       } catch (error) {
         toastUnsigned(error, translate(REACTION_TEXTS.notRemoved));
-        forgetRetractedReaction(reactionId);
+        forgetRetraction(reactionId, viewer);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
       }
     };
@@ -132,5 +132,5 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
       else void add(target, choice);
     };
-  }, [additions, queryClient, channelIdHex, send]);
+  }, [additions, queryClient, viewer, channelIdHex, send]);
 }

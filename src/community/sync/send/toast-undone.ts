@@ -1,0 +1,19 @@
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { REACTION_TEXTS } from '#src/chat/timeline/fold/reactions/reaction-texts.ts';
+import { toastUnsigned } from './toast-unsigned.ts';
+
+export const NOT_DELETED = messageDescriptor({
+  id: 'useChannelSendRetry.notDeleted',
+  defaultMessage: "The message couldn't be deleted",
+});
+
+/** Reports that a reaction or a deletion wasn't signed, although the page had already shown its effect. */
+export function toastUndone(reason: unknown, { kind, tags }: Pick<Rumor, 'kind' | 'tags'>): void {
+  const isWithdrawal = tagValue(tags, 'k') === String(REACTION_KIND);
+  const ofDeletion = isWithdrawal ? REACTION_TEXTS.notRemoved : NOT_DELETED;
+  toastUnsigned(reason, translate(kind === REACTION_KIND ? REACTION_TEXTS.notSent : ofDeletion));
+}
