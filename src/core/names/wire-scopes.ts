@@ -41,6 +41,8 @@ export const gitScope = (coordinate: string) => `git:${coordinate}`;
 export const gitRootsScope = (coordinate: string) => `gitroot:${coordinate}`;
 /** Any private conversation changed. */
 export const DM_SCOPE = 'dm';
+/** An old-style private message (NIP-04) was stored. */
+export const LEGACY_DM_SCOPE = 'dm04';
 /** One private conversation changed, named by its participants. */
 export const dmThreadScope = (conversation: string) => `dm-thread:${conversation}`;
 /** The live subscription's key for a community. */

@@ -203,6 +203,20 @@ describe('search', () => {
     expect(idsOf(await store.query([filter]))).toEqual(ids);
   });
 
+  test('writes do not wait until the latest messages of all conversations are read', async () => {
+    const store = openStore();
+    store.installTerms(peerTerms, { isTermed: async () => true, setTermed: async () => {} });
+    const many = Array.from({ length: 600 }, (_, at) => message(`${1_000 + at}`, `peer ${at}`, at, 'hello'));
+    await Promise.all(many.map((event) => store.event(event)));
+    const reading = store.query([{ search: 'distinct:conv' }]);
+    const write = async () => {
+      for (const id of ['7', '8', '9']) await store.event(message(id, 'ana', 700, 'hello'));
+      return 'written';
+    };
+    expect(await Promise.race([reading, write()])).toBe('written');
+    expect(idsOf(await reading)).toEqual(expect.arrayContaining(idsOf(many)));
+  });
+
   test('a tenant without installed terms finds nothing by a term', async () => {
     const store = openStore();
     await store.event(messages[0] as Rumor);

@@ -15,6 +15,9 @@ export function newestOfEachValue(rows: readonly EventRecord[], namespace: strin
   return newest.slice(0, limit);
 }
 
+/** Writes wait until a read has ended, so a long one has several transactions with this many values. */
+const PART = 250;
+
 /**
  * Reads one index entry per value instead of every row. `undefined` when the filter has conditions other than a time
  * range.
@@ -28,32 +31,51 @@ export async function readNewestOfEachValue(
   if (neverMatch) return [];
   const asksMore = ids ?? authors ?? kinds ?? tags[0] ?? search.terms[0] ?? search.required[0] ?? search.negated[0];
   if (asksMore !== undefined) return undefined;
-  const store = db.transaction(EVENTS).objectStore(EVENTS);
-  const entries = await newestEntries(store.index(BY_TAG), namespace, filter);
+  const entries: TermEntry[] = [];
+  // ";" is the character after ":", so the range contains exactly the terms of the namespace.
+  const first = `${namespace}:`;
+  let end = `${namespace};`;
+  while (end > first) {
+    const range = IDBKeyRange.bound([TERM_TAG, first], [TERM_TAG, end], false, true);
+    end = (await readEntries(storeOf(db).index(BY_TAG), range, filter, entries)) ?? first;
+  }
   const newest = entries.sort((a, b) => b.createdAt - a.createdAt).slice(0, limit);
-  const rows = await Promise.all(newest.map(({ id }) => requested<EventRecord>(store.get(id))));
+  const rows: EventRecord[] = [];
+  for (let at = 0; at < newest.length; at += PART) {
+    const store = storeOf(db);
+    const part = newest.slice(at, at + PART).map(({ id }) => requested<EventRecord | undefined>(store.get(id)));
+    // Some may have been deleted since their entries were read.
+    rows.push(...(await Promise.all(part)).filter((row) => row !== undefined));
+  }
   return rows.sort(newestFirst);
 }
+
+const storeOf = (db: IDBDatabase): IDBObjectStore => db.transaction(EVENTS).objectStore(EVENTS);
 
 interface TermEntry {
   readonly id: string;
   readonly createdAt: number;
 }
 
-function newestEntries(index: IDBIndex, namespace: string, { since, until }: CompiledFilter): Promise<TermEntry[]> {
+/** Adds the last entries of a range, one per term. Resolves to the first of these terms, if there may be more before it. */
+function readEntries(
+  index: IDBIndex,
+  range: IDBKeyRange,
+  { since, until }: CompiledFilter,
+  entries: TermEntry[],
+): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
-    const entries: TermEntry[] = [];
-    // ";" is the character after ":", so the range contains exactly the terms of the namespace.
-    const range = IDBKeyRange.bound([TERM_TAG, `${namespace}:`], [TERM_TAG, `${namespace};`], false, true);
+    let left = PART;
     // With this direction, the entry with the lowest id is returned if several are equal.
     const request = index.openKeyCursor(range, 'prevunique');
     request.onerror = () => reject(request.error);
     request.onsuccess = () => {
       const cursor = request.result;
-      if (!cursor) return resolve(entries);
+      if (!cursor) return resolve(undefined);
       const [, term, createdAt] = cursor.key as [string, string, number];
       if (createdAt > until) return cursor.continue([TERM_TAG, term, until]);
       if (createdAt >= since) entries.push({ id: cursor.primaryKey as string, createdAt });
+      if (--left === 0) return resolve(term);
       cursor.continue([TERM_TAG, term]);
     };
   });

@@ -3,7 +3,7 @@ import { BoundedSet } from '../bounded-set.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { EventStore } from '../contracts/store.ts';
-import { DM_SCOPE, groupScope } from '../names/wire-scopes.ts';
+import { groupScope, LEGACY_DM_SCOPE } from '../names/wire-scopes.ts';
 import { isRelayScopedEvent } from '../store/event-store.ts';
 import { GIT_KINDS } from '../nostr/git-kinds.ts';
 
@@ -16,7 +16,7 @@ const seen = new BoundedSet<string>(20_000);
 export function wireTopicOf({ kind, tags }: Pick<NostrEvent, 'kind' | 'tags'>): string | undefined {
   const group = tags.find(([name, id]) => name === 'h' && id)?.[1];
   if (group) return groupScope(group);
-  return kind === DM_KIND ? DM_SCOPE : undefined;
+  return kind === DM_KIND ? LEGACY_DM_SCOPE : undefined;
 }
 
 /** Git events that name no group. They only matter if something on this device has requested them. */

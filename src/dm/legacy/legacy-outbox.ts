@@ -8,7 +8,7 @@ import type { EventStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { LEGACY_DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { deliveryLock } from '#src/core/names/locks.ts';
-import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { LEGACY_DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { ifTabLockIsFree, withTabLock } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
@@ -128,7 +128,7 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
     const arrived = entries.get(id);
     if (arrived) sent.set(id, arrived);
     entries.delete(id);
-    announceWireScopes([DM_SCOPE]);
+    announceWireScopes([LEGACY_DM_SCOPE]);
   } catch {
     // The signer was unavailable or refused, or no relay was reachable. The user can try again.
     patch(id, ({ state }) => ({ state: state === 'arrived' ? state : 'failed' }));

@@ -3,7 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { fnv1a32 } from '#src/core/fnv1a.ts';
-import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { LEGACY_DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
@@ -92,7 +92,7 @@ export function useLegacyMessages(
     staleTime: PULL_STALE_MS,
   });
   useWireScopes((scopes) => {
-    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: messagesKey });
+    if (scopes.has(LEGACY_DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: messagesKey });
   });
 
   const running = useRef<Promise<number>>(undefined);

@@ -30,6 +30,15 @@ export async function loadDmRows(pubkey: Pubkey, options: ListOptions = {}): Pro
   return mergeDm17ListRows(result, written, pubkey);
 }
 
+/** The conversations in which the account has written. Strangers can't make this read longer. */
+export async function loadAnsweredConversations(pubkey: Pubkey): Promise<DmConversationKey[]> {
+  const own = await dm17Store(pubkey).query([{ search: `distinct:${TERMS.mine}` }]);
+  return own.flatMap((rumor) => {
+    const row = dm17RowOf(rumor, pubkey);
+    return row ? joinPeerKey(row.peers) : [];
+  });
+}
+
 async function readList(pubkey: Pubkey, { limit, signal }: ListOptions): Promise<Dm17ConversationRow[]> {
   const newestOf = (term: string): NostrFilter => ({
     search: `distinct:${term}`,

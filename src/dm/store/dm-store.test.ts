@@ -8,7 +8,7 @@ import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
 import { arrivalTimeOf, byArrival, dm17RowOf } from '../protocol/rumor.ts';
 import { Person } from '../person.fixture.ts';
 import type { Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
-import { loadDmRows } from './conversation-list.ts';
+import { loadAnsweredConversations, loadDmRows } from './conversation-list.ts';
 import { fetchDm17RowsByIds, findDm17Message, queryDm17Conversation, readDm17Timer } from './conversation-rows.ts';
 import { countDm17Unread } from '../read-marks/count-unread.ts';
 import { mergeDm17ListRows } from './merge-list-rows.ts';
@@ -62,6 +62,7 @@ test('loadDmRows lists each conversation once, with its newest message that stil
     ['answer', true],
   ]);
   expect(list[0]?.key).toBe(joinPeerKey([ana.pubkey, bo.pubkey].toSorted()));
+  expect(await loadAnsweredConversations(me.pubkey)).toEqual([ana.pubkey]);
 });
 
 test('loadDmRows includes a message that is stored during the read', async () => {

@@ -1,5 +1,5 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { loadDmRows } from '#src/dm/store/conversation-list.ts';
+import { loadAnsweredConversations } from '#src/dm/store/conversation-list.ts';
 
 /** Private conversations in which the account has written, so their members aren't strangers. */
 export class AnsweredConversations {
@@ -19,8 +19,7 @@ export class AnsweredConversations {
     if (this.#isReading) return;
     this.#isReading = true;
     try {
-      const rows = await loadDmRows(this.#self);
-      this.#keys = new Set(rows.flatMap(({ key, mine }) => (mine ? [key] : [])));
+      this.#keys = new Set(await loadAnsweredConversations(this.#self));
     } catch {
       // They still count as strangers until the next refresh.
     } finally {
