@@ -158,7 +158,7 @@ function BackupKeyForm({ nsec, pubkey, onLogout, onClose }: BackupKeyFormProps) 
         </Button>
       </div>
       <ChromeDialogFooter>
-        <Button variant={onLogout ? 'ghost' : 'secondary'} onClick={onClose}>
+        <Button variant="ghost" onClick={onClose}>
           {formatMessage(onLogout ? COMMON_MESSAGES.cancel : MESSAGES.later)}
         </Button>
         {onLogout && (

@@ -6,6 +6,7 @@ import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
 import { ChannelSidebarView } from '#src/shell/ui/panes/channel-sidebar-view.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { CallBarSlot } from '#src/chat/timeline/room/stage-slots.tsx';
 import { meshRadio } from './mesh-radio.ts';
 import { NearbyPeers, useNearbyLabel } from './nearby-peers.tsx';
@@ -57,12 +58,12 @@ export function MeshSidebar({ mesh, onOpen, room, setEnabled }: MeshSidebarProps
         {peers.length > 0 && <span className="num text-xs">{peers.length}</span>}
       </MeshRow>
       {enabled && error && (
-        <p role="alert" className="px-2 py-1 text-sm wrap-anywhere text-destructive">
+        <ErrorLine className="px-2 py-1">
           {error}{' '}
           <button type="button" className="underline" onClick={() => void meshRadio.start()}>
             {formatMessage(COMMON_MESSAGES.retry)}
           </button>
-        </p>
+        </ErrorLine>
       )}
       <h2 className="caps px-2 pt-4 pb-1">{label}</h2>
       <NearbyPeers

@@ -5,6 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'watchalong.linkPlaceholder', defaultMessage: 'Paste a YouTube or video link' },
@@ -52,11 +53,7 @@ export function AddVideo({ fault, onAdd, onEdit }: AddVideoProps) {
           {formatMessage(COMMON_MESSAGES.add)}
         </Button>
       </div>
-      {fault && (
-        <p id={faultId} role="alert" className="text-sm text-destructive">
-          {fault}
-        </p>
-      )}
+      {fault && <ErrorLine id={faultId}>{fault}</ErrorLine>}
     </form>
   );
 }

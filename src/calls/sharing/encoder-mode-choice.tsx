@@ -5,6 +5,7 @@ import { getDesktopVideoEncoderMode, setDesktopVideoEncoderMode } from '#src/cor
 import type { DesktopVideoEncoderMode, VideoEncoderMode } from '#src/core/desktop/types.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Choice } from './choice.tsx';
 import type { ScreenShareCodec } from './quality.ts';
 
@@ -74,11 +75,7 @@ export function EncoderModeChoice({ mode, codec, onChange }: EncoderModeChoicePr
       onChange={onChange}
     >
       <p>{formatMessage(mustRestart ? MESSAGES.noteRestart : MESSAGES.note)}</p>
-      {isH264Blocked(mode, codec) && (
-        <p role="alert" className="text-destructive">
-          {formatMessage(MESSAGES.h264Blocked)}
-        </p>
-      )}
+      {isH264Blocked(mode, codec) && <ErrorLine>{formatMessage(MESSAGES.h264Blocked)}</ErrorLine>}
     </Choice>
   );
 }

@@ -11,6 +11,7 @@ import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { Switch } from '#src/shell/ui/inputs/switch.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Choice } from './choice.tsx';
 import { availableScreenShareCodecs, codecUnavailableReason, fitCodecToAvailable } from './codecs.ts';
 import { EncoderModeChoice, isH264Blocked, useEncoderMode } from './encoder-mode-choice.tsx';
@@ -298,9 +299,7 @@ function RunningShare({ active, participant, nativeHevcStatus: native }: Running
         <Report title={formatMessage(RUNNING.activeNativeSender)} text={formatNativeSenderStats(intl, native)} />
       )}
       {native?.state === 'error' && native.error && (
-        <p role="alert" className="text-sm text-destructive">
-          {formatMessage(RUNNING.publisherError, { error: native.error })}
-        </p>
+        <ErrorLine>{formatMessage(RUNNING.publisherError, { error: native.error })}</ErrorLine>
       )}
     </>
   );

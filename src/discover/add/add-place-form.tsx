@@ -15,6 +15,7 @@ import { Button, buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
@@ -131,7 +132,7 @@ export function AddPlaceForm({ id, link, onDone }: AddPlaceFormProps) {
           <ClipboardPaste />
         </IconButton>
       </div>
-      {isHidden && <Failure>{formatMessage(MESSAGES.noGroups)}</Failure>}
+      {isHidden && <ErrorLine>{formatMessage(MESSAGES.noGroups)}</ErrorLine>}
       {target && !isHidden && (
         <FoundPlace
           key={key}
@@ -172,11 +173,11 @@ function FoundPlace({ target, text, isSettled, formId, onDone }: FoundPlaceProps
     staleTime: Infinity,
     gcTime: 0,
   });
-  if (isListed) return <Failure>{formatMessage(MESSAGES.alreadyInList)}</Failure>;
+  if (isListed) return <ErrorLine>{formatMessage(MESSAGES.alreadyInList)}</ErrorLine>;
   if (error) {
     return (
       <>
-        <Failure>{error.message || formatMessage(MESSAGES.inviteLoadFailed)}</Failure>
+        <ErrorLine>{error.message || formatMessage(MESSAGES.inviteLoadFailed)}</ErrorLine>
         {error instanceof InviteNotFoundError && (
           // Some relays show the invite only to users they know. The invite's own page can look there too.
           <Link to={inviteUrlToPath(text)} className={buttonClass()} onClick={onDone}>
@@ -219,19 +220,13 @@ function FoundPlace({ target, text, isSettled, formId, onDone }: FoundPlaceProps
         />
       )}
       {isSignInMissing && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.signInVelk)}</p>}
-      {addError && <Failure>{addError}</Failure>}
+      {addError && <ErrorLine>{addError}</ErrorLine>}
       <Button type="submit" variant="primary" busy={isRunning} disabled={!isAgreed || isSignInMissing}>
         {formatMessage(label())}
       </Button>
     </form>
   );
 }
-
-const Failure = ({ children }: { readonly children: string }) => (
-  <p role="alert" className="hatch ps-3 text-sm text-destructive">
-    {children}
-  </p>
-);
 
 interface PolicyAnswersProps {
   readonly policy: VelkJoinPolicy;

@@ -17,6 +17,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Field } from '#src/shell/ui/inputs/field.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
@@ -232,9 +233,7 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
         )}
       </div>
       {error ? (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
+        <ErrorLine>{error}</ErrorLine>
       ) : (
         !isVelk &&
         nips.length > 0 &&

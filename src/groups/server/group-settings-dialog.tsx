@@ -9,6 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Field } from '#src/shell/ui/inputs/field.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { useGroupModeration } from '../data/use-group-moderation.ts';
@@ -153,11 +154,7 @@ function GroupSettingsForm({ group, onClose, relayUrl }: GroupSettingsFormProps)
             </div>
           </CollapsibleContent>
         </Collapsible>
-        {error && (
-          <p role="alert" className="text-sm text-destructive">
-            {error}
-          </p>
-        )}
+        {error && <ErrorLine>{error}</ErrorLine>}
         <ChromeDialogFooter>
           <Button variant="ghost" onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.cancel)}

@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { useLinkCopies } from '#src/community/moderation/invites/link-field.tsx';
 import { useGroupModeration } from '../data/use-group-moderation.ts';
@@ -60,11 +61,7 @@ export function InviteCode({ group, relayUrl }: InviteCodeProps) {
           {formatMessage(isRunning ? MESSAGES.creating : MESSAGES.createInviteCode)}
         </Button>
       )}
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
     </section>
   );
 }

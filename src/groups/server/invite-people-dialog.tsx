@@ -14,6 +14,7 @@ import { useIsVelkServer } from '#src/media/sources/use-is-velk-server.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useLinkCopies } from '#src/community/moderation/invites/link-field.tsx';
 import { useNip43Claim } from '../data/use-group-membership.ts';
@@ -92,7 +93,7 @@ function NewInvite({ group, relayUrl }: Pick<InvitePeopleDialogProps, 'group' | 
   if (!invite) {
     return (
       <div className="grid justify-items-center gap-3 py-2">
-        <p role="alert">{formatMessage(MESSAGES.createFailed)}</p>
+        <ErrorLine>{formatMessage(MESSAGES.createFailed)}</ErrorLine>
         <Button onClick={() => void refetch()}>{formatMessage(COMMON_MESSAGES.tryAgain)}</Button>
       </div>
     );

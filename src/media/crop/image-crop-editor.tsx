@@ -15,6 +15,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { centeredCrop, rotatedSize, type CropRect, type Rotation, type Size } from './crop-geometry.ts';
 import { CropStage } from './crop-stage.tsx';
@@ -160,11 +161,7 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
             </IconButton>
           ))}
         </div>
-        {hasFailed && (
-          <p role="alert" className="text-sm text-destructive">
-            {formatMessage(MESSAGES.error)}
-          </p>
-        )}
+        {hasFailed && <ErrorLine>{formatMessage(MESSAGES.error)}</ErrorLine>}
         <div className="flex flex-wrap justify-end gap-2">
           <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
             {formatMessage(COMMON_MESSAGES.cancel)}

@@ -4,6 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { replaceExtension } from '../prepare/replace-extension.ts';
 import { ImageCropDialog } from './image-crop-dialog.tsx';
@@ -61,7 +62,7 @@ export function MessageImageEditor({ source, onCancel, onConfirm }: MessageImage
       <ChromeDialogContent title={formatMessage(MESSAGES.title)} aria-describedby={undefined}>
         <div role="status" className="grid min-h-24 place-items-center text-muted-foreground">
           {opened === 'failed' ? (
-            formatMessage(MESSAGES.loadError)
+            <ErrorLine role={undefined}>{formatMessage(MESSAGES.loadError)}</ErrorLine>
           ) : (
             <Spinner aria-hidden={false} aria-label={formatMessage(COMMON_MESSAGES.loading)} className="size-6" />
           )}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 
 export interface NotificationToggleProps {
   /** Whether it follows another toggle section. */
@@ -21,7 +22,7 @@ export interface NotificationToggleProps {
 export function NotificationToggleSection(props: NotificationToggleProps) {
   const { blockedMessage, busy, description, enabled, hint, info, isSecond = false, onToggle, title } = props;
   const note = blockedMessage ? (
-    <span className="text-destructive">{blockedMessage}</span>
+    <ErrorLine>{blockedMessage}</ErrorLine>
   ) : (
     hint && <span className="text-warning">{hint}</span>
   );

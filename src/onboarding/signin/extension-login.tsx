@@ -25,11 +25,13 @@ export type Attempt = (logIn: () => Promise<void>) => Promise<void>;
 
 export interface ExtensionLoginProps {
   readonly busy: boolean;
+  /** Another login is running. */
+  readonly disabled: boolean;
   readonly variant: ButtonVariant;
   readonly attempt: Attempt;
 }
 
-export function ExtensionLogin({ busy, variant, attempt }: ExtensionLoginProps) {
+export function ExtensionLogin({ busy, disabled, variant, attempt }: ExtensionLoginProps) {
   const { formatMessage } = useAppIntl();
   const { extension } = useLoginActions();
   const run = useRunSignal();
@@ -49,7 +51,14 @@ export function ExtensionLogin({ busy, variant, attempt }: ExtensionLoginProps) 
   return (
     <>
       {error && <Alert variant="destructive">{error}</Alert>}
-      <Button size="large" variant={variant} icon={<Puzzle />} busy={busy} onClick={() => void logIn()}>
+      <Button
+        size="large"
+        variant={variant}
+        icon={<Puzzle />}
+        busy={busy}
+        disabled={disabled}
+        onClick={() => void logIn()}
+      >
         {formatMessage(busy ? MESSAGES.loggingIn : MESSAGES.logIn)}
       </Button>
     </>

@@ -1,4 +1,4 @@
-import { CircleAlert, Ellipsis, FileKey, ScanQrCode, SquareArrowOutUpRight } from 'lucide-react';
+import { Ellipsis, FileKey, ScanQrCode, SquareArrowOutUpRight } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type ChangeEvent, type SubmitEvent } from 'react';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -11,6 +11,7 @@ import {
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { findKeyInBrowser } from '../backup/browser-passwords.ts';
 import type { Attempt } from './extension-login.tsx';
@@ -60,6 +61,8 @@ function keyTextError(text: string): MessageDescriptor | undefined {
 
 export interface KeyFormProps {
   readonly busy: boolean;
+  /** Another login is running. */
+  readonly disabled: boolean;
   readonly variant: ButtonVariant;
   readonly attempt: Attempt;
   readonly onConnectSigner: () => void;
@@ -67,7 +70,7 @@ export interface KeyFormProps {
 }
 
 /** For a secret key or a signer's link. The key can also come from a file. */
-export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerApp }: KeyFormProps) {
+export function KeyForm({ busy, disabled, variant, attempt, onConnectSigner, onOpenSignerApp }: KeyFormProps) {
   const { formatMessage } = useAppIntl();
   const actions = useLoginActions();
   const bunkerRun = useRunSignal();
@@ -172,10 +175,9 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
           <input ref={file} type="file" accept=".txt" hidden onChange={(event) => void readKeyFile(event)} />
         </div>
         {error && (
-          <p id="login-key-error" role="alert" className="mt-2 flex gap-1.5 text-sm text-destructive">
-            <CircleAlert className="mt-px size-4 stroke-2" />
+          <ErrorLine id="login-key-error" className="mt-2">
             {typeof error === 'string' ? error : formatMessage(error)}
-          </p>
+          </ErrorLine>
         )}
       </div>
       <Button
@@ -183,7 +185,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
         size="large"
         variant={variant}
         busy={busy}
-        disabled={isReadingFile || (text.trim() === '' && !busy)}
+        disabled={disabled || isReadingFile || (text.trim() === '' && !busy)}
       >
         {formatMessage(busy ? MESSAGES.loggingIn : MESSAGES.logIn)}
       </Button>

@@ -8,6 +8,7 @@ import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { WizardShell, WizardStep } from '#src/shell/ui/panes/wizard-shell.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { SignupTerms } from '../pages/signup-terms.tsx';
 import { TermsGate } from '../pages/terms-gate.tsx';
 import { AndroidSignerOptions } from './android-signer-options.tsx';
@@ -53,21 +54,23 @@ function OpenLoginScreen({ onClose, onLogin, onSignupClick }: Omit<LoginScreenPr
   const { formatMessage } = useAppIntl();
   const [isPhone] = useState(() => /Android|iPhone|iPad|iPod/.test(navigator.userAgent));
   const [shown, setShown] = useState<'form' | 'link' | 'app'>('form');
-  const [busy, setBusy] = useState(false);
+  const [running, setRunning] = useState<'extension' | 'key'>();
   const finish = () => {
     onLogin();
     onClose();
   };
   const { handshake, begin, reset } = useSignerHandshake(finish, isPhone);
-  const attempt: Attempt = async (logIn) => {
-    setBusy(true);
-    try {
-      await logIn();
-      finish();
-    } finally {
-      setBusy(false);
-    }
-  };
+  const attemptWith =
+    (login: typeof running): Attempt =>
+    async (logIn) => {
+      setRunning(login);
+      try {
+        await logIn();
+        finish();
+      } finally {
+        setRunning(undefined);
+      }
+    };
   const connectSigner = () => {
     begin();
     setShown('link');
@@ -112,14 +115,20 @@ function OpenLoginScreen({ onClose, onLogin, onSignupClick }: Omit<LoginScreenPr
               <AndroidSignerOptions onLogin={finish} />
               {hasExtension() && (
                 <>
-                  <ExtensionLogin busy={busy} variant={isJoining ? 'secondary' : 'primary'} attempt={attempt} />
+                  <ExtensionLogin
+                    busy={running === 'extension'}
+                    disabled={running === 'key'}
+                    variant={isJoining ? 'secondary' : 'primary'}
+                    attempt={attemptWith('extension')}
+                  />
                   <Divider>{formatMessage(MESSAGES.or)}</Divider>
                 </>
               )}
               <KeyForm
-                busy={busy}
+                busy={running === 'key'}
+                disabled={running === 'extension'}
                 variant={isJoining || hasExtension() ? 'secondary' : 'primary'}
-                attempt={attempt}
+                attempt={attemptWith('key')}
                 onConnectSigner={connectSigner}
                 onOpenSignerApp={openSignerApp}
               />
@@ -147,9 +156,7 @@ function OpenLoginScreen({ onClose, onLogin, onSignupClick }: Omit<LoginScreenPr
           )}
           {view === 'error' && handshake.status === 'failed' && (
             <>
-              <p role="alert" className="text-center text-balance text-destructive">
-                {handshake.message}
-              </p>
+              <ErrorLine className="justify-center">{handshake.message}</ErrorLine>
               <Button size="large" onClick={backToForm}>
                 {formatMessage(COMMON_MESSAGES.tryAgain)}
               </Button>

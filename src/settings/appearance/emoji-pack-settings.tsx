@@ -1,4 +1,4 @@
-import { Pencil, Plus, Smile, X } from 'lucide-react';
+import { CloudOff, Pencil, Plus, Smile, X } from 'lucide-react';
 import { useState } from 'react';
 import { emojiPackEmojis, emojiPackImage, emojiPackTitle } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -17,6 +17,7 @@ import {
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
@@ -104,7 +105,7 @@ export function EmojiPackSettings() {
       {!isWaiting && (list.isError || (own.length === 0 && added.length === 0)) && (
         <SettingsSection>
           <SettingsRow>
-            <EmptyState icon={<Smile />}>
+            <EmptyState icon={list.isError ? <CloudOff /> : <Smile />}>
               {formatMessage(list.isError ? MESSAGES.readError : MESSAGES.empty)}
             </EmptyState>
           </SettingsRow>
@@ -175,10 +176,10 @@ function EmojiPackRow({ pack: { coord, event }, removable, onEdit }: EmojiPackRo
             ))}
             {emojis.length > MAX_SHOWN_EMOJIS && `+${emojis.length - MAX_SHOWN_EMOJIS}`}
           </p>
+        ) : event ? (
+          <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.noEmojis)}</p>
         ) : (
-          <p className="text-sm text-muted-foreground">
-            {formatMessage(event ? MESSAGES.noEmojis : MESSAGES.detailsFailed)}
-          </p>
+          <ErrorLine>{formatMessage(MESSAGES.detailsFailed)}</ErrorLine>
         )}
       </div>
       {onEdit && (

@@ -18,6 +18,7 @@ export function LanguageSettings() {
   const languages = offeredLanguages().map(({ code, nativeName }) => ({ value: code, label: nativeName, lang: code }));
   return (
     <SelectRow
+      stack
       label={formatMessage(MESSAGES.label)}
       description={formatMessage(MESSAGES.description)}
       value={languages.some(({ value }) => value === stored) ? stored! : SYSTEM}

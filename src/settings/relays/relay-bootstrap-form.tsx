@@ -1,4 +1,4 @@
-import { useState, type FormEvent, type ReactNode } from 'react';
+import { useState, type FormEvent } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -15,6 +15,7 @@ import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { isStaleChunkError } from '#src/shell/ui/parts/stale-build.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useSetupAction } from '../sync/use-setup-access.ts';
 import { stripRelayScheme } from './setup-list-row.tsx';
@@ -108,7 +109,7 @@ function PublishedListEditor() {
       />
       <SettingsRow>
         <div className="grid flex-1 gap-2">
-          <Failure>{error}</Failure>
+          {error && <ErrorLine>{error}</ErrorLine>}
           <Button variant="primary" busy={isBusy} disabled={urls.length === 0} onClick={() => void saveEdited()}>
             {formatMessage(isBusy ? COMMON_MESSAGES.saving : COMMON_MESSAGES.save)}
           </Button>
@@ -186,7 +187,7 @@ function FirstListForm() {
             />
           </p>
         )}
-        <Failure>{error}</Failure>
+        {error && <ErrorLine>{error}</ErrorLine>}
         <Button type="submit" variant="primary" busy={isBusy} disabled={!address.trim()}>
           {formatMessage(candidate ? MESSAGES.useThisRelay : isBusy ? MESSAGES.looking : MESSAGES.lookUp)}
         </Button>
@@ -206,13 +207,6 @@ function FirstListForm() {
     </SettingsRow>
   );
 }
-
-const Failure = ({ children }: { readonly children: ReactNode }) =>
-  children && (
-    <p role="alert" className="text-sm text-destructive">
-      {children}
-    </p>
-  );
 
 const NOT_LOGGED_IN = { id: 'useNip65RelaySetup.notLoggedIn', defaultMessage: 'User is not logged in' };
 

@@ -26,6 +26,7 @@ import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { DmInboxNotice } from '#src/dm/ui/starting/dm-inbox-notice.tsx';
 import { useDmInboxSetup } from '#src/dm/ui/starting/use-dm-inbox-setup.ts';
 import { AdvancedRelaySettings } from './advanced-relay-settings.tsx';
@@ -206,9 +207,7 @@ function RelayLists() {
     >
       {!hasHome && (
         <SettingsRow>
-          <p role="alert" className="text-sm text-destructive">
-            {formatMessage(MESSAGES.noHomeRelays)}
-          </p>
+          <ErrorLine>{formatMessage(MESSAGES.noHomeRelays)}</ErrorLine>
         </SettingsRow>
       )}
       {list(

@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { SYSTEM_DEFAULT, useSoundDevice } from './sound-devices.ts';
 import { testMicrophone } from './test-microphone.ts';
 
@@ -51,12 +52,9 @@ export function MicrophoneRows() {
             </Button>
             <LevelMeter label={title} lit={lit} />
           </div>
+          {trouble && <ErrorLine>{formatMessage(TROUBLES[trouble])}</ErrorLine>}
           <div role="status" className="text-sm text-muted-foreground empty:hidden">
-            {trouble ? (
-              <span className="text-destructive">{formatMessage(TROUBLES[trouble])}</span>
-            ) : (
-              isTesting && formatMessage(TEXTS.speakHint)
-            )}
+            {!trouble && isTesting && formatMessage(TEXTS.speakHint)}
           </div>
           {trouble === 'blockedBySystem' && (
             <Button

@@ -14,6 +14,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Switch } from '#src/shell/ui/inputs/switch.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useKeyCapture } from './use-key-capture.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -86,8 +87,8 @@ export function PushToTalkRows() {
           <div role="status" className="text-sm text-muted-foreground">
             <StatusLine settings={settings} status={status} />
             {isSetBySystem && <p>{status.settingsHint ?? formatMessage(TEXTS.waylandHint)}</p>}
-            {hasFailedToOpen && <p className="text-destructive">{formatMessage(TEXTS.openingFailed)}</p>}
           </div>
+          {hasFailedToOpen && <ErrorLine>{formatMessage(TEXTS.openingFailed)}</ErrorLine>}
         </div>
       </SettingsRow>
     </div>
@@ -107,7 +108,7 @@ function StatusLine({ settings: { enabled, binding }, status }: StatusLineProps)
     const message = status.backend === 'portal' ? TEXTS.readyPortal : TEXTS.ready;
     return <p>{formatMessage(message, { shortcut: status.bindingLabel ?? binding.label })}</p>;
   }
-  return status.reason ? <p className="text-destructive">{status.reason}</p> : <p>{formatMessage(TEXTS.help)}</p>;
+  return status.reason ? <ErrorLine role={undefined}>{status.reason}</ErrorLine> : <p>{formatMessage(TEXTS.help)}</p>;
 }
 
 /** Registers the shortcut, and tracks its status in the desktop shell. */

@@ -11,6 +11,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 
 const TEXTS = messageDescriptorMap({
   voiceServer: { id: 'voiceDeviceSettings.voiceServer', defaultMessage: 'Voice server' },
@@ -100,13 +101,13 @@ function ServerStatus({ preferred }: { readonly preferred: string }): ReactNode 
   const origin = preferredVoiceServerOrigin(preferred);
   const isWrong = preferred !== '' && !origin;
   const servers = origin ? [origin] : TAVRINE_AV_SERVERS;
-  const { data: server, isPending } = useQuery({
+  const { data: server } = useQuery({
     queryKey: [...STATUS_KEY, servers.join(',')],
     queryFn: async ({ signal }) => (await firstReachable(servers, signal)) ?? null,
     staleTime: STATUS_FRESH_MS,
     enabled: !isWrong,
   });
-  if (isWrong) return <span className="text-destructive">{formatMessage(TEXTS.invalid)}</span>;
-  if (isPending) return formatMessage(TEXTS.checking);
-  return server ? formatMessage(TEXTS.reachable, { server }) : formatMessage(TEXTS.unreachable);
+  const problem = isWrong ? TEXTS.invalid : server === null && TEXTS.unreachable;
+  if (problem) return <ErrorLine role={undefined}>{formatMessage(problem)}</ErrorLine>;
+  return server ? formatMessage(TEXTS.reachable, { server }) : formatMessage(TEXTS.checking);
 }

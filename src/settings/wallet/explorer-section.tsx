@@ -102,7 +102,7 @@ export function ExplorerSection() {
         isCode
       >
         {DEFAULT_ESPLORA_APIS.length > 0 && (
-          <Button variant="outline" size="small" className="justify-self-start" onClick={restore}>
+          <Button size="small" className="justify-self-start" onClick={restore}>
             {formatMessage(TEXTS.restoreDefaults)}
           </Button>
         )}

@@ -108,6 +108,7 @@ export function WalletSettings() {
               />
             </SettingsRow>
             <SelectRow
+              stack
               label={formatMessage(TEXTS.defaultMethod)}
               description={formatMessage(TEXTS.defaultMethodDescription)}
               options={METHODS}

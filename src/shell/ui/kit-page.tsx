@@ -100,6 +100,7 @@ import { Avatar, AvatarFallback, AvatarImage } from './people/avatar.tsx';
 import { ProfileCardContext, ProfileCardProvider, ProfilePreviewCard } from './people/profile-preview-card.tsx';
 import { NamePlaceholder, UserName } from './people/user-name.tsx';
 import { PillTabs } from './inputs/pill-tabs.tsx';
+import { ErrorLine } from './status/error-line.tsx';
 import { Pill } from './status/pill.tsx';
 import { PointMenu, useContextMenuState } from './menus/point-menu.tsx';
 import { PopoverButton } from './overlays/popover-on-demand.tsx';
@@ -231,6 +232,7 @@ const INKS = [
   'text-primary',
   'text-accent2',
   'text-destructive',
+  'text-error',
   'text-success',
   'text-warning',
 ];
@@ -295,9 +297,7 @@ function Fields() {
         </Labelled>
         <Labelled id="kit-key" label="Secret key">
           <Input id="kit-key" aria-invalid aria-describedby="kit-key-error" defaultValue="nsec1q8x" />
-          <p id="kit-key-error" className="text-sm text-destructive">
-            That doesn’t look like a complete secret key.
-          </p>
+          <ErrorLine id="kit-key-error">That doesn’t look like a complete secret key.</ErrorLine>
         </Labelled>
         <Labelled id="kit-about" label="About">
           <Textarea id="kit-about" defaultValue="Passes over the coast and what we caught of them" />

@@ -12,6 +12,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '../ui/inputs/button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '../ui/overlays/dialog.tsx';
+import { ErrorLine } from '../ui/status/error-line.tsx';
 import { ProgressStatusBar } from '../ui/status/progress-status-bar.tsx';
 import { ToastAction } from '../ui/toasts/toast-action.tsx';
 import { toast } from '../ui/toasts/toast.ts';
@@ -163,11 +164,7 @@ function PhaseLine({ phase }: { readonly phase: Phase }) {
       return <ProgressStatusBar label={formatMessage(MESSAGES.downloading, { percent })} done={percent} total={100} />;
     }
     case 'failed':
-      return (
-        <p role="alert" className="text-destructive">
-          {formatMessage(MESSAGES.failed, { error: phase.error })}
-        </p>
-      );
+      return <ErrorLine>{formatMessage(MESSAGES.failed, { error: phase.error })}</ErrorLine>;
     case 'permission':
     case 'installer':
       return <p role="status">{formatMessage(MESSAGES[phase.name])}</p>;

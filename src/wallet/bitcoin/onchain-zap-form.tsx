@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { AmountField, ONCHAIN_ZAP_PRESETS } from '../amount-field.tsx';
 import { formatAmount, formatEnteredAmount, formatSats, isLargeUsdAmount, satsOf } from '../amounts.ts';
 import { useEnteredAmount } from '../zaps/dialog/use-entered-amount.ts';
@@ -105,11 +106,7 @@ export function OnchainZapForm({ failure, isPaying, mayComment, name, onSend, st
         presets={ONCHAIN_ZAP_PRESETS}
         invalid={isShort}
       />
-      {shownError && (
-        <p role="alert" className="text-center text-sm text-balance text-destructive">
-          {shownError}
-        </p>
-      )}
+      {shownError && <ErrorLine className="justify-center">{shownError}</ErrorLine>}
       <ZapSendRow
         label={label()}
         terms={terms}

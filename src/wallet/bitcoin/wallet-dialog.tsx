@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { type BtcPrice, formatAmount, formatBtc } from '../amounts.ts';
@@ -63,8 +64,8 @@ function WalletBody() {
       {balance.data ? (
         <Balance balance={balance.data} price={price} />
       ) : balance.isError ? (
-        <div role="alert" className="grid justify-items-center gap-2 text-destructive">
-          {formatMessage(TEXTS.loadFailed)}
+        <div className="grid justify-items-center gap-2">
+          <ErrorLine>{formatMessage(TEXTS.loadFailed)}</ErrorLine>
           <Button size="small" busy={balance.isFetching} onClick={() => void balance.refetch()}>
             {formatMessage(COMMON_MESSAGES.retry)}
           </Button>

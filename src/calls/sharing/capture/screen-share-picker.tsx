@@ -10,6 +10,7 @@ import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { PortalContainerContext } from '#src/shell/ui/overlays/portal-container.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { skipNextLinuxShareAudio, startLinuxShareAudio } from './linux-share-audio.ts';
 import { canOpenScreenCaptureSettings, type PickRequest, watchPickRequests } from './pick-requests.ts';
 
@@ -90,11 +91,7 @@ function PickDialog({ request: { sources, audio, problem, answer } }: { readonly
             title={formatMessage(MESSAGES.title)}
             description={formatMessage(MESSAGES.description)}
           />
-          {problem && (
-            <p role="alert" className="text-center text-sm text-destructive">
-              {formatMessage(PROBLEMS[problem])}
-            </p>
-          )}
+          {problem && <ErrorLine className="justify-center">{formatMessage(PROBLEMS[problem])}</ErrorLine>}
           {problem === 'mac-denied' && canOpenScreenCaptureSettings() && (
             <Button onClick={() => void openDesktopScreenCaptureSettings()}>
               {formatMessage(MESSAGES.openSettings)}
@@ -182,11 +179,7 @@ function AudioSection({ sources, choice, disabled, hasFailed, onChoose }: AudioS
       ) : (
         <p className="text-sm text-muted-foreground">{sources.reason ?? formatMessage(AUDIO.unavailable)}</p>
       )}
-      {hasFailed && (
-        <p role="alert" className="text-sm text-destructive">
-          {formatMessage(AUDIO.failed)}
-        </p>
-      )}
+      {hasFailed && <ErrorLine>{formatMessage(AUDIO.failed)}</ErrorLine>}
     </div>
   );
 }

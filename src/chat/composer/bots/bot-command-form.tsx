@@ -226,7 +226,7 @@ export function BotCommandForm({ entry, people, onSubmit, onCancel }: BotCommand
               key={arg.name}
               className={cn(
                 'relative flex min-h-9 max-w-full items-center gap-2 rounded-md border px-2 py-1 text-base touch:min-h-11',
-                fields[index]?.isWrong ? 'hatch border-destructive' : 'border-line focus-within:border-primary',
+                fields[index]?.isWrong ? 'hatch border-(--ink-error)' : 'border-line focus-within:border-primary',
                 arg.type === 'string' && index === args.length - 1 && 'min-w-40 flex-1',
               )}
             >

@@ -21,7 +21,7 @@ export function FailureLine({ onRetry, onDiscard }: FailureLineProps) {
   const { formatMessage } = useAppIntl();
   const classes = 'h-6.5 px-2 touch:h-9';
   return (
-    <div role="alert" className="flex flex-wrap items-center gap-x-1.5 gap-y-0.5 text-sm text-destructive">
+    <div role="alert" className="flex flex-wrap items-center gap-x-1.5 gap-y-0.5 text-sm text-error">
       <CircleAlert aria-hidden className="size-4" />
       {formatMessage(MESSAGES.failed)}
       {onRetry && (

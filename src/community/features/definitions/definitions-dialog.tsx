@@ -15,6 +15,7 @@ import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { MAX_MEANING_LENGTH, MAX_TERM_LENGTH } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
@@ -292,11 +293,7 @@ function DefinitionForm(props: DefinitionFormProps) {
         placeholder={formatMessage(MESSAGES.meaning)}
         onChange={(event) => setMeaning(event.currentTarget.value)}
       />
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
       <ChromeDialogFooter>
         {editing && (
           <Button variant="ghost" disabled={isRunning} onClick={onCancel}>

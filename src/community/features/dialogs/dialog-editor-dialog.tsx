@@ -9,6 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { uploadEncryptedImage } from '#src/media/encrypted/encrypted-image.ts';
@@ -261,11 +262,7 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
       {topics.length > 0 && (
         <TopicChoice topics={topics} chosen={topicIds} onChange={setTopicIds} disabled={isRunning} />
       )}
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
       <ChromeDialogFooter>
         <Button variant="ghost" disabled={isRunning} onClick={onClose}>
           {formatMessage(COMMON_MESSAGES.cancel)}

@@ -4,6 +4,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { ImageCropDialog } from '#src/media/crop/image-crop-dialog.tsx';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 
@@ -72,11 +73,7 @@ export function DialogImageChoice({ disabled, onChange, picture }: DialogImageCh
           {formatMessage(COMMON_MESSAGES.remove)}
         </Button>
       )}
-      {isRefused && (
-        <p role="alert" className="w-full text-sm text-destructive">
-          {formatMessage(MESSAGES.tooLarge)}
-        </p>
-      )}
+      {isRefused && <ErrorLine className="w-full">{formatMessage(MESSAGES.tooLarge)}</ErrorLine>}
       <ImageCropDialog
         open={picked !== undefined}
         imageSrc={picked ?? ''}

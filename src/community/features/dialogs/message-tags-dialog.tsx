@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -53,11 +54,7 @@ export function MessageTagsDialog({ message, onClose }: MessageTagsDialogProps) 
             placeholder={formatMessage(DIALOG_TEXTS.tagsHint)}
             onChange={(event) => setTyped(event.currentTarget.value)}
           />
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {failed}
-            </p>
-          )}
+          {error && <ErrorLine>{failed}</ErrorLine>}
           <ChromeDialogFooter>
             <Button variant="ghost" disabled={isRunning} onClick={onClose}>
               {formatMessage(COMMON_MESSAGES.cancel)}

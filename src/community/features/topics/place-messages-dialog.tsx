@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -80,11 +81,7 @@ export function PlaceMessagesDialog({ messages, onClose, operation }: PlaceMessa
             />
             {`${formatMessage(MESSAGES.includeReplies)} (${all.length})`}
           </label>
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {error}
-            </p>
-          )}
+          {error && <ErrorLine>{error}</ErrorLine>}
         </div>
         <ChromeDialogFooter>
           <Button variant="ghost" disabled={isRunning} onClick={onClose}>

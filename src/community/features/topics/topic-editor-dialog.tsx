@@ -9,6 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { uploadEncryptedImage } from '#src/media/encrypted/encrypted-image.ts';
@@ -183,11 +184,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
               </SelectContent>
             </Select>
           </label>
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {error}
-            </p>
-          )}
+          {error && <ErrorLine>{error}</ErrorLine>}
           <ChromeDialogFooter>
             <Button variant="ghost" disabled={isBusy} onClick={onClose}>
               {formatMessage(COMMON_MESSAGES.cancel)}
@@ -290,11 +287,7 @@ function IconChoice({ disabled, icon, name, onChange, upload: { error, isRunning
           {formatMessage(MESSAGES.removeAvatar)}
         </Button>
       )}
-      {error && (
-        <p role="alert" className="w-full text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine className="w-full">{error}</ErrorLine>}
     </div>
   );
 }

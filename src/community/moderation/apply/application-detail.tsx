@@ -11,6 +11,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { applicationTab, isApprovalOutdated } from '#src/community/admin/apply/application-queue.ts';
@@ -121,11 +122,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
       {revisions.map(({ at, by, verdict }) => (
         <ReviewerLine key={`${by}${at}`} pubkey={by} message={MESSAGES.revision} verdict={verdict} />
       ))}
-      {error && (
-        <p role="alert" className="text-destructive">
-          {error.message}
-        </p>
-      )}
+      {error && <ErrorLine>{error.message}</ErrorLine>}
       <div className="bottom-0 flex flex-wrap gap-2 bg-background py-2 tall:sticky">
         <Button
           variant="primary"

@@ -116,7 +116,7 @@ function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
   const [label, hint, classes] = {
     current: [VALIDITY.applied, VALIDITY.appliedHint, 'text-success'],
     superseded: [VALIDITY.superseded, VALIDITY.supersededHint, 'text-muted-foreground'],
-    dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'hatch rounded-s-none ps-2.5 text-destructive'],
+    dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'hatch rounded-s-none ps-2.5 text-error'],
   }[validity] as [typeof VALIDITY.applied, typeof VALIDITY.appliedHint, string];
   return (
     <Pill data-tip={formatMessage(hint)} className={classes}>

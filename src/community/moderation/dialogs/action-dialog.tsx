@@ -9,6 +9,7 @@ import {
   Dialog,
   type ChromeDialogHeaderProps,
 } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 
 export interface ActionDialogProps extends Pick<ChromeDialogHeaderProps, 'icon' | 'tone' | 'description'> {
   /** The accessible name. The visible title is `heading`. */
@@ -63,11 +64,7 @@ export function ActionDialog({
       >
         <ChromeDialogHeader title={heading} tone={tone} {...header} />
         {children}
-        {error && (
-          <p role="alert" className="text-center text-sm text-destructive">
-            {error}
-          </p>
-        )}
+        {error && <ErrorLine className="justify-center">{error}</ErrorLine>}
         <ChromeDialogFooter>
           <Button variant="ghost" disabled={isCloseDisabled} onClick={close}>
             {formatMessage(isDone ? COMMON_MESSAGES.close : COMMON_MESSAGES.cancel)}

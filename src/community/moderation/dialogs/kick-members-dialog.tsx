@@ -6,6 +6,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { KickOutcome, KickRequest } from '../actions/kick-members.ts';
 import { ActionDialog } from './action-dialog.tsx';
@@ -116,15 +117,15 @@ export function KickMembersDialog(props: KickMembersDialogProps) {
         </p>
       )}
       {hasFailures && !isRunning && (
-        <div role="alert" className="grid gap-1 text-sm">
-          {formatMessage(MESSAGES.failures, { count: failures.length })}
+        <div className="grid gap-1 text-sm">
+          <ErrorLine>{formatMessage(MESSAGES.failures, { count: failures.length })}</ErrorLine>
           <ul className="max-h-32 overflow-y-auto">
             {failures.map(({ message, target }) => (
               <li key={target}>
                 <strong>
                   <UserName pubkey={target} />
                 </strong>{' '}
-                <span className="text-destructive">{message}</span>
+                {message}
               </li>
             ))}
           </ul>

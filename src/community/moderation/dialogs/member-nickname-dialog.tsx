@@ -8,6 +8,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { MAX_NICKNAME_LENGTH, normalizeNicknameInput } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { ActionDialog } from './action-dialog.tsx';
@@ -93,7 +94,7 @@ export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubke
           onChange={(event) => setText(event.currentTarget.value)}
         />
         {candidate === undefined && (
-          <p className="text-sm text-destructive">{formatMessage(MESSAGES.invalid, { max: MAX_NICKNAME_LENGTH })}</p>
+          <ErrorLine>{formatMessage(MESSAGES.invalid, { max: MAX_NICKNAME_LENGTH })}</ErrorLine>
         )}
       </form>
     </ActionDialog>

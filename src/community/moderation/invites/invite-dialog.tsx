@@ -17,6 +17,7 @@ import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
 import { usePresentInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
@@ -138,11 +139,7 @@ export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
         ) : (
           control && <p className="text-sm text-muted-foreground">{formatMessage(LINKS.notYours)}</p>
         )}
-        {error && (
-          <p role="alert" className="text-sm text-destructive">
-            {error}
-          </p>
-        )}
+        {error && <ErrorLine>{error}</ErrorLine>}
       </ChromeDialogContent>
     </Dialog>
   );

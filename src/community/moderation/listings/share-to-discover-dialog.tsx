@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { ChromeDialogContent, Dialog, DialogDescription } from '#src/shell/ui/overlays/dialog.tsx';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
@@ -216,11 +217,7 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
         </div>
       )}
       {!isListed && <Notice>{formatMessage(MESSAGES.secretNotice)}</Notice>}
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
       <div className="grid gap-2">
         <Button
           variant={isListed ? 'secondary' : 'primary'}

@@ -12,6 +12,7 @@ import { Field } from '#src/shell/ui/inputs/field.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { Switch } from '#src/shell/ui/inputs/switch.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
@@ -164,11 +165,7 @@ function OpenEventDialog({ calendar, editing, onOpenChange }: Omit<CreateEventDi
             )}
           </Field>
           <EventDetails {...{ change, form, setPicking }} isOpenAtFirst={hasDetails(editing)} />
-          {trouble && (
-            <p role="alert" className="text-sm text-destructive">
-              {trouble}
-            </p>
-          )}
+          {trouble && <ErrorLine>{trouble}</ErrorLine>}
           <ChromeDialogFooter>
             <Button variant="ghost" disabled={isRunning && !isStuck} onClick={() => onOpenChange(false)}>
               {formatMessage(COMMON_MESSAGES.cancel)}

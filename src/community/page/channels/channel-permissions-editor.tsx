@@ -13,6 +13,7 @@ import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
@@ -167,11 +168,7 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
           </div>
           <RuleRows rule={ruleOf(selected)} disabled={isSaving} onChange={(rule) => setRule(selected, rule)} />
         </section>
-        {error && (
-          <p role="alert" className="text-sm text-destructive">
-            {error}
-          </p>
-        )}
+        {error && <ErrorLine>{error}</ErrorLine>}
         {isSlow && <RankedChangeProgress {...{ planned, published }} />}
         <ChromeDialogFooter className="bottom-0 bg-[hsl(var(--chrome))] py-2 tall:sticky">
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>

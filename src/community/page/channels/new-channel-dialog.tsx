@@ -14,6 +14,7 @@ import { RadioButton } from '#src/shell/ui/inputs/radio-button.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast, type ToastContent } from '#src/shell/ui/toasts/toast.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { CHANNEL_TRAITS } from '#src/chat/timeline/list/page/channel-traits.ts';
@@ -215,11 +216,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
               </Select>
             )}
             <Access {...{ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }} />
-            {error && (
-              <p role="alert" className="text-sm text-destructive">
-                {error}
-              </p>
-            )}
+            {error && <ErrorLine>{error}</ErrorLine>}
             <Button type="submit" variant="primary" busy={isRunning} disabled={!name}>
               {formatMessage(MESSAGES.createChannel)}
             </Button>

@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { ChromeDialogHeader } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import type { ToastContent } from '#src/shell/ui/toasts/toast.ts';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
@@ -84,11 +85,7 @@ export function NewRepositoryChannel({ error, isRunning, onBack, onCreate }: New
               readOnly={isRunning}
               onChange={(event) => setText(event.currentTarget.value)}
             />
-            {error && (
-              <p role="alert" className="text-sm text-destructive">
-                {error}
-              </p>
-            )}
+            {error && <ErrorLine>{error}</ErrorLine>}
             <Button type="submit" variant="primary" busy={isRunning} disabled={!name}>
               {formatMessage(MESSAGES.create)}
             </Button>

@@ -13,6 +13,7 @@ import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   normalizeRulesTexts,
@@ -227,9 +228,7 @@ function ApplyFormDraft({ community, control, formKey, published }: ApplyFormDra
             {formatMessage(COMMON_MESSAGES.save)}
           </Button>
           {(problem ?? error) && (
-            <p role="alert" className="text-sm text-destructive">
-              {problem ? formatMessage(PROBLEMS[problem.kind], { n: numberOf(problem) }) : error}
-            </p>
+            <ErrorLine>{problem ? formatMessage(PROBLEMS[problem.kind], { n: numberOf(problem) }) : error}</ErrorLine>
           )}
         </div>
       )}

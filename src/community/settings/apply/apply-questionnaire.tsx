@@ -11,6 +11,7 @@ import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { RulesDialog } from '#src/community/view/rules/rules-dialog.tsx';
 import { APPLY_ANSWER_MAX } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { Application, ApplyAnswers, ApplyForm, ApplyQuestion } from '#src/community/admin/apply/types.ts';
@@ -82,11 +83,7 @@ export function ApplyQuestionnaire(props: ApplyQuestionnaireProps) {
           />
         )}
         {!initial && <SaveKeyButton withHint />}
-        {error && (
-          <p role="alert" className="text-center text-destructive">
-            {error}
-          </p>
-        )}
+        {error && <ErrorLine className="justify-center">{error}</ErrorLine>}
         <div className="flex gap-2.5 *:flex-1">
           {onCancel && (
             <Button size="large" onClick={onCancel}>

@@ -2,6 +2,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Card } from '#src/shell/ui/card.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -28,11 +29,7 @@ export function MemberAreasPane() {
     <ScrollArea aria-label={formatMessage(AREAS_MESSAGES.profile)} className="@container min-h-0 flex-1 p-4">
       <div className="mx-auto grid max-w-5xl items-start gap-6 @3xl:grid-cols-[1fr_18rem]">
         <div className="grid min-w-0 gap-7">
-          {hasFailed && (
-            <p role="alert" className="text-sm text-destructive">
-              {formatMessage(AREAS_MESSAGES.loadFailed)}
-            </p>
-          )}
+          {hasFailed && <ErrorLine>{formatMessage(AREAS_MESSAGES.loadFailed)}</ErrorLine>}
           {!isReady && ['a', 'b', 'c'].map((key) => <Skeleton key={key} className="h-32 rounded-sm" />)}
           {/* Without the community's catalog, the categories aren't known. */}
           {isReady &&

@@ -6,6 +6,7 @@ import { keepFocusInList } from '#src/shell/ui/focus/keep-focus-in-list.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { type HashtagAliases, readHashtagAliases } from '#src/community/admin/metadata/hashtag-aliases.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -107,11 +108,7 @@ export function HashtagAliasesEditor() {
           </Button>
         </form>
       )}
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
     </section>
   );
 }

@@ -6,6 +6,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
@@ -109,11 +110,7 @@ export function ConnectRepositoryDialog({ onClose }: { readonly onClose: () => v
             {!isRunning && channels.every(({ idHex }) => taken.get(idHex)) && (
               <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.allTaken)}</p>
             )}
-            {error && (
-              <p role="alert" className="text-sm text-destructive">
-                {error}
-              </p>
-            )}
+            {error && <ErrorLine>{error}</ErrorLine>}
             <Button
               variant="ghost"
               icon={<ArrowLeft className="size-4" />}

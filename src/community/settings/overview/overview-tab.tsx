@@ -13,6 +13,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useDiscoverListings } from '#src/community/admin/listings/use-discover-listings.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
@@ -159,11 +160,7 @@ export function OverviewTab() {
           </Button>
         )}
       </div>
-      {error && (
-        <p role="alert" className="hatch rounded-sm px-3 py-2 text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
       <div className="grid gap-2">
         {owner && <OwnerRow pubkey={owner} />}
         <p className="flex items-center gap-2">

@@ -284,7 +284,7 @@ export function EmojiPackDialog({ editing, onClose }: EmojiPackDialogProps) {
             role="status"
             className={cn(
               'flex items-center justify-center gap-1.5 text-center text-sm',
-              hasFaults ? 'text-destructive' : 'text-muted-foreground',
+              hasFaults ? 'text-error' : 'text-muted-foreground',
             )}
           >
             {hasFaults && <CircleAlert aria-hidden className="size-4 flex-none" />}

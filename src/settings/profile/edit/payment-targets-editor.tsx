@@ -17,6 +17,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -135,9 +136,9 @@ function PaymentRow({ row, onChange, onRemove }: PaymentRowProps) {
         <X />
       </IconButton>
       {isWrong && (
-        <p id={hint} className="order-last basis-full text-sm text-destructive">
+        <ErrorLine id={hint} className="order-last basis-full">
           {formatMessage(problem, { value: row.authority.trim(), method: method.label })}
-        </p>
+        </ErrorLine>
       )}
     </SettingsRow>
   );

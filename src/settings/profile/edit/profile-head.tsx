@@ -10,11 +10,11 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
-import { cn } from '#src/shell/ui/cn.ts';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { ProfileBanner } from '../profile-banner.tsx';
 import { AvatarShapeDialog } from './avatar-shape-dialog.tsx';
 import { isNip05Wrong, MAX_PRONOUNS, type ProfileFormValues } from './profile-form.ts';
@@ -109,9 +109,13 @@ export function ProfileHead({ pubkey, values, onChange, onPickImage }: ProfileHe
               />
             </div>
           </div>
-          <p id={nip05Hint} className={cn('text-sm', isWrong ? 'text-destructive' : 'text-muted-foreground')}>
-            {formatMessage(isWrong ? MESSAGES.nip05Invalid : MESSAGES.nip05Hint)}
-          </p>
+          {isWrong ? (
+            <ErrorLine id={nip05Hint}>{formatMessage(MESSAGES.nip05Invalid)}</ErrorLine>
+          ) : (
+            <p id={nip05Hint} className="text-sm text-muted-foreground">
+              {formatMessage(MESSAGES.nip05Hint)}
+            </p>
+          )}
           <Textarea
             value={values.about}
             rows={3}

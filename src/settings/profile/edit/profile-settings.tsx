@@ -13,6 +13,7 @@ import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import type { AutosaveStatus } from './autosave.ts';
 import { PaymentTargetsEditor } from './payment-targets-editor.tsx';
@@ -178,8 +179,8 @@ function SaveStatus({ status, onRetry }: SaveStatusProps) {
   const { formatMessage } = useAppIntl();
   if (status === 'error') {
     return (
-      <div role="alert" className={cn(STATUS_LINE, 'text-destructive')}>
-        {formatMessage(MESSAGES.saveFailed)}
+      <div className={STATUS_LINE}>
+        <ErrorLine>{formatMessage(MESSAGES.saveFailed)}</ErrorLine>
         <Button size="small" onClick={onRetry}>
           {formatMessage(COMMON_MESSAGES.retry)}
         </Button>

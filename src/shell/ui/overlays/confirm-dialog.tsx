@@ -1,4 +1,3 @@
-import { CircleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -13,6 +12,7 @@ import {
 } from './alert-dialog.tsx';
 import { Button } from '../inputs/button.tsx';
 import { ToneTile, type DialogTone } from './dialog.tsx';
+import { ErrorLine } from '../status/error-line.tsx';
 
 export interface ConfirmDialogProps {
   /** Phrased as a question. */
@@ -58,12 +58,7 @@ export function ConfirmDialog({
           {description && <AlertDialogDescription>{description}</AlertDialogDescription>}
         </AlertDialogHeader>
         {children}
-        {error && (
-          <p role="alert" className="flex gap-1.5 text-sm text-destructive">
-            <CircleAlert aria-hidden className="size-4" />
-            {error}
-          </p>
-        )}
+        {error && <ErrorLine>{error}</ErrorLine>}
         <AlertDialogFooter>
           <AlertDialogCancel>{cancelLabel ?? formatMessage(COMMON_MESSAGES.cancel)}</AlertDialogCancel>
           <Button variant={tone === 'destructive' ? 'destructive' : 'primary'} busy={busy} onClick={onConfirm}>

@@ -7,6 +7,7 @@ import { cn } from '../cn.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
 import { Input } from '../inputs/input.tsx';
 import { SettingsRow } from './settings-row.tsx';
+import { ErrorLine } from '../status/error-line.tsx';
 
 export interface TextListRowsProps {
   readonly entries: readonly string[];
@@ -103,11 +104,7 @@ export function TextListRows({
               </Button>
             </form>
           )}
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {error}
-            </p>
-          )}
+          {error && <ErrorLine>{error}</ErrorLine>}
           {children}
         </div>
       </SettingsRow>

@@ -12,7 +12,7 @@ export function Alert({ variant = 'default', className, ...props }: AlertProps) 
       role="alert"
       className={cn(
         'relative rounded-lg border bg-card p-4 [&>.lucide]:absolute [&>.lucide]:top-4 [&>.lucide~*]:ps-7',
-        variant === 'destructive' ? 'hatch border-destructive ps-5 text-destructive' : 'border-line',
+        variant === 'destructive' ? 'hatch border-(--ink-error) ps-5 text-error' : 'border-line',
         className,
       )}
       {...props}

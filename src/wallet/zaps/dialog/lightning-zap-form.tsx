@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { AmountField, LIGHTNING_ZAP_PRESETS } from '../../amount-field.tsx';
 import { formatAmount, formatEnteredAmount, formatSats, isLargeUsdAmount, type Sats } from '../../amounts.ts';
 import { NEEDS_WALLET } from '../zap-message.ts';
@@ -80,11 +81,7 @@ export function LightningZapForm({
         setEditing={setEditing}
         presets={LIGHTNING_ZAP_PRESETS}
       />
-      {error && (
-        <p role="alert" className="text-center text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine className="justify-center">{error}</ErrorLine>}
       {needsWallet && (
         <p className="text-sm text-warning">{formatMessage(hasOtherWays ? TEXTS.walletRequired : NEEDS_WALLET)}</p>
       )}

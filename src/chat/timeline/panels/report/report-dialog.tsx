@@ -1,4 +1,4 @@
-import { CircleAlert, Flag } from 'lucide-react';
+import { Flag } from 'lucide-react';
 import { useContext, useId, useState, type ReactNode } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -11,6 +11,7 @@ import { Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
@@ -165,12 +166,7 @@ function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps
             </Choice>
           )}
           {isStuck && <p className="text-sm text-warning">{formatMessage(STUCK)}</p>}
-          {error && (
-            <p role="alert" className="flex gap-1.5 text-sm text-destructive">
-              <CircleAlert aria-hidden className="size-4" />
-              {error}
-            </p>
-          )}
+          {error && <ErrorLine>{error}</ErrorLine>}
         </div>
         <ChromeDialogFooter>
           <Button variant="ghost" disabled={isHeld} onClick={onClose}>

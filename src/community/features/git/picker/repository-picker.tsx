@@ -7,6 +7,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
@@ -76,6 +77,7 @@ export function RepositoryPicker({ connected, onSelect }: RepositoryPickerProps)
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.resolveFailed));
   const [text, setText] = useState('');
   const isAddress = isRepositoryInput(text);
+  const isUnreachable = directory.isError && !directory.isFetching;
   const matches = isAddress ? [] : rankRepositoryMatches(directory.data ?? [], text);
 
   const choose = (repository: GitRepository, relayHints: readonly RelayUrl[]) =>
@@ -131,12 +133,13 @@ export function RepositoryPicker({ connected, onSelect }: RepositoryPickerProps)
           </span>
         </button>
       )}
-      {!isAddress && matches.length === 0 && (
+      {!isAddress && matches.length === 0 && isUnreachable && (
+        <ErrorLine className="px-2 py-3">{formatMessage(MESSAGES.unreachable)}</ErrorLine>
+      )}
+      {!isAddress && matches.length === 0 && !isUnreachable && (
         <p className="flex items-center gap-2 px-2 py-3 text-sm text-muted-foreground">
           {directory.isFetching && <Spinner className="size-4 flex-none" />}
-          {formatMessage(
-            directory.isFetching ? MESSAGES.loading : directory.isError ? MESSAGES.unreachable : MESSAGES.noMatches,
-          )}
+          {formatMessage(directory.isFetching ? MESSAGES.loading : MESSAGES.noMatches)}
         </p>
       )}
       {matches.length > 0 && (
@@ -156,11 +159,7 @@ export function RepositoryPicker({ connected, onSelect }: RepositoryPickerProps)
           ))}
         </div>
       )}
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { displayHost } from '#src/core/urls/sanitize-url.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { repositoryTicketWebUrl } from '#src/chat/render/cards/kinds/repository.ts';
 import { isSettled, STATUS_KINDS, type TicketStatusName } from '../model/ticket-status.ts';
@@ -76,11 +77,7 @@ export function TicketHeader({ onSetStatus, view }: TicketHeaderProps) {
           ))}
         </div>
       )}
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { useId, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import type { CiJobResult } from '../model/ci-runs.ts';
 import { loadCiLog } from './load-log.ts';
@@ -61,11 +62,7 @@ export function CiJobLog({ result }: { readonly result: CiJobResult }) {
       </div>
       {isOpen && (
         <div id={id} className="my-1 grid grid-cols-1 gap-1">
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {error.message}
-            </p>
-          )}
+          {error && <ErrorLine>{error.message}</ErrorLine>}
           {text && (
             <pre
               // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- what scrolls can be reached by keyboard

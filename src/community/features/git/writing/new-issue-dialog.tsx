@@ -7,6 +7,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
@@ -164,11 +165,7 @@ function IssueForm({ isOpen, onClose, onCreate, onOpened, repositories, tickets 
             onType={setTypedLabel}
             disabled={isRunning}
           />
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {error}
-            </p>
-          )}
+          {error && <ErrorLine>{error}</ErrorLine>}
           <div className="flex items-center justify-between gap-2">
             <IconButton
               label={formatMessage(MESSAGES.attachFiles)}

@@ -6,6 +6,7 @@ import { saveBytesToDevice } from '#src/media/device/save-to-device.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { updateTopic } from '#src/community/admin/channels/change-channel.ts';
@@ -136,11 +137,7 @@ export function AreasEditor() {
           className="-mx-1"
         />
       )}
-      {(error ?? isUnreadable) && (
-        <p role="alert" className="text-sm text-destructive">
-          {error ?? formatMessage(AREAS_MESSAGES.loadFailed)}
-        </p>
-      )}
+      {(error ?? isUnreadable) && <ErrorLine>{error ?? formatMessage(AREAS_MESSAGES.loadFailed)}</ErrorLine>}
       {category && <CategoryEditor key={category.id} category={category} {...editing} />}
       {!categories && tab && <KindEditor key={tab} kind={tab as AreaKind} {...editing} />}
     </div>

@@ -6,6 +6,7 @@ import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import {
   type LocalizedTexts,
   pickLocalizedText,
@@ -91,11 +92,7 @@ export function ItemDialog({ content, edited, languages, onClose, onSave }: Item
               onChange={(next) => setDraft({ kind: 'group', item: next })}
             />
           )}
-          {isNameMissing && (
-            <p role="alert" className="text-sm text-destructive">
-              {formatMessage(EDITOR_MESSAGES.nameRequired)}
-            </p>
-          )}
+          {isNameMissing && <ErrorLine>{formatMessage(EDITOR_MESSAGES.nameRequired)}</ErrorLine>}
           <div className="dialog-footer">
             <Button variant="ghost" onClick={onClose}>
               {formatMessage(COMMON_MESSAGES.cancel)}

@@ -11,6 +11,7 @@ import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { WizardShell, WizardStep } from '#src/shell/ui/panes/wizard-shell.tsx';
 import { Alert } from '#src/shell/ui/status/alert.tsx';
+import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { toggled } from '#src/community/page/search/grammar/search-filters.ts';
@@ -203,7 +204,7 @@ function ChannelChoice({ channels, left, onChange }: ChannelChoiceProps) {
           ))}
         </div>
       </details>
-      {selected === 0 && <p className="text-sm text-destructive">{formatMessage(MESSAGES.selectOne)}</p>}
+      {selected === 0 && <ErrorLine>{formatMessage(MESSAGES.selectOne)}</ErrorLine>}
     </>
   );
 }
