@@ -15,6 +15,8 @@ import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.t
 import { isTopic } from '#src/community/view/channel/is-topic.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { CommunityAvatar } from './community-avatar.tsx';
+import { PANE_NAMES, type PaneName } from './panes/pane-names.ts';
+import type { PaneTitleProps } from './panes/pane-title.tsx';
 import { useChannelHeading } from './use-channel-heading.tsx';
 
 const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
@@ -23,7 +25,6 @@ const PageMenu = lazyPart('page', async () => (await import('./panes/page-menu.t
 
 const MORE = { id: 'chatHeader.moreOptions', defaultMessage: 'More options' };
 const TOPICS = { id: 'topics.title', defaultMessage: 'Topics' };
-const SETTINGS = { id: 'tavrinePage.pane.communitySettings', defaultMessage: 'Community settings' };
 
 export interface PageHeaderProps {
   /** Shows the channel list on phones. */
@@ -44,7 +45,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
     avatar: <CommunityAvatar />,
     context: name || '…',
     onContextClick: () => openPane('settings'),
-    contextLabel: formatMessage(SETTINGS),
+    contextLabel: formatMessage(PANE_NAMES.settings),
   };
   return (
     <ChatHeaderBar className="relative">
@@ -56,7 +57,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
       {view === 'channel' ? (
         <ChatHeaderTitle {...place} {...heading} />
       ) : (
-        <SeldomPart place={<ChatHeaderTitle {...place} glyph={() => null} title="…" />}>
+        <SeldomPart place={<EarlyPaneTitle {...place} pane={view} />}>
           <PaneTitle {...place} pane={view} />
         </SeldomPart>
       )}
@@ -72,5 +73,18 @@ export function PageHeader({ onBack }: PageHeaderProps) {
         </EarlyButton>
       </ChatHeaderActions>
     </ChatHeaderBar>
+  );
+}
+
+/** Shown until the icons of all panes have loaded. */
+function EarlyPaneTitle({ pane, ...place }: PaneTitleProps) {
+  const { formatMessage } = useAppIntl();
+  const { icon: Icon, ...name }: PaneName = PANE_NAMES[pane];
+  return (
+    <ChatHeaderTitle
+      {...place}
+      glyph={(size) => (Icon ? <Icon aria-hidden className={size} /> : <svg aria-hidden className={size} />)}
+      title={formatMessage(name)}
+    />
   );
 }

@@ -8,7 +8,7 @@ import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { ChatHeaderTitleProps } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
-import { channelTopicIn } from '#src/community/view/channel/local-name.ts';
+import { channelTopicIn } from '#src/community/sync/channels/local-name.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 

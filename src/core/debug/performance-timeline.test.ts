@@ -1,13 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  getPerfReport,
-  perfMark,
-  perfSample,
-  perfTimed,
-  printPerfReport,
-  resetPerfAggregates,
-  startLagProbe,
-} from './performance-timeline.ts';
+import { getPerfReport, printPerfReport } from './performance-report.ts';
+import { perfMark, perfSample, perfTimed, resetPerfAggregates, startLagProbe } from './performance-timeline.ts';
 import { syncLog } from './sync-log.ts';
 
 beforeEach(resetPerfAggregates);

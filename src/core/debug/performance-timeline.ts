@@ -3,29 +3,11 @@ import type { Release } from '../contracts/release.ts';
 
 const MAX_MARKS = 300;
 
-interface PerfMark {
+export interface PerfMark {
   readonly label: string;
   /** Milliseconds since this module was loaded. */
   readonly at: number;
   readonly detail?: string;
-}
-
-interface PerfAggregate {
-  readonly label: string;
-  readonly count: number;
-  readonly total: number;
-  readonly mean: number;
-  readonly max: number;
-  readonly units?: number;
-  readonly unitName?: string;
-}
-
-export interface PerfReport {
-  readonly elapsed: number;
-  readonly timeline: readonly PerfMark[];
-  readonly droppedMarks: number;
-  /** Highest total first. */
-  readonly aggregates: readonly PerfAggregate[];
 }
 
 const loadedAt = performance.now();
@@ -73,48 +55,15 @@ export async function perfTimed<Result>(
   return result;
 }
 
-export function getPerfReport(): PerfReport {
-  const costs = [...aggregates].map(([label, { count, total, max, units, unitName }]) => ({
-    label,
-    count,
-    total,
-    mean: total / count,
-    max,
-    ...(unitName ? { units, unitName } : {}),
-  }));
-  costs.sort((a, b) => b.total - a.total);
-  return { elapsed: sinceLoad(), timeline: marks.map((mark) => ({ ...mark })), droppedMarks, aggregates: costs };
-}
+/** Everything recorded so far, for `performance-report.ts`. */
+export const perfRecords = () => ({ elapsed: sinceLoad(), marks, droppedMarks, aggregates });
 
 export const resetPerfAggregates = (): void => aggregates.clear();
 
-/** Prints the report to the console, where it is also reachable as `__sarvikPerf(reset)`. */
-export function printPerfReport(reset = false): PerfReport {
-  const report = getPerfReport();
-  console.log('%c[sarvik perf]', 'font-weight: bold', oneDecimal(report.elapsed), 'ms since page load');
-  console.log('— boot timeline —');
-  console.table(
-    report.timeline.map(({ at, label, detail }) => ({ '+ms': oneDecimal(at), milestone: label, detail: detail ?? '' })),
-  );
-  console.log('— cost by label (sorted by total) —');
-  console.table(
-    report.aggregates.map(({ label, count, total, mean, max, units, unitName }) => ({
-      label,
-      calls: count,
-      'total ms': oneDecimal(total),
-      'mean ms': oneDecimal(mean),
-      'max ms': oneDecimal(max),
-      [unitName ?? 'units']: units || '',
-    })),
-  );
-  if (reset) resetPerfAggregates();
-  return report;
-}
-
-/** Makes the report reachable from the developer console. */
+/** For the developer console: `await __sarvikPerf()`. */
 export function exposePerfReport(): Release {
-  const page = globalThis as { __sarvikPerf?: typeof printPerfReport };
-  page.__sarvikPerf = printPerfReport;
+  const page = globalThis as { __sarvikPerf?: (reset?: boolean) => Promise<unknown> };
+  page.__sarvikPerf = async (reset) => (await import('./performance-report.ts')).printPerfReport(reset);
   return () => delete page.__sarvikPerf;
 }
 
@@ -131,5 +80,3 @@ export function startLagProbe(intervalMs = 250): Release {
   arm();
   return () => clearTimeout(timer);
 }
-
-const oneDecimal = (ms: number): number => Math.round(ms * 10) / 10;

@@ -15,6 +15,7 @@ import { useInviteInbox } from '#src/community/admin/invites/received/use-invite
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useTavrineMentions } from '#src/community/view/read-marks/use-tavrine-mentions.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useGroupMentions } from '#src/groups/following/use-group-mentions.ts';
@@ -130,6 +131,7 @@ function useNotificationRows() {
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   const { data: state } = useControlState(community, false);
   const channels = useCommunityChannels(community, false);
+  const nameOf = useChannelNames();
   const { mentions } = useTavrineMentions(community, channels);
   const lastReadSecs = getLastRead(tavrineMentionReadKey(community?.idHex ?? ''));
   const mentionRows = community
@@ -140,8 +142,9 @@ function useNotificationRows() {
     if (row.kind === 'invite') return formatMessage(MESSAGES.invite);
     const { place } = row;
     if ('name' in place) return place.name;
-    const channel = channels.find(({ idHex }) => idHex === place.channelId)?.name;
-    return `${state?.metadata?.name ?? community?.name ?? ''} · #${channel ?? formatMessage(MESSAGES.unknownChannel)}`;
+    const channel = channels.find(({ idHex }) => idHex === place.channelId);
+    const name = channel ? nameOf(channel) : formatMessage(MESSAGES.unknownChannel);
+    return `${state?.metadata?.name ?? community?.name ?? ''} · #${name}`;
   };
   return { rows: listNotificationRows(inbox.items.map(inviteRow), [...mentionRows, ...groupRows]), sourceOf };
 }

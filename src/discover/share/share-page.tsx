@@ -33,6 +33,7 @@ import { attachmentOfTag, entryOf } from '#src/chat/composer/attach/attachment-e
 import { removeUrlsFromText } from '#src/chat/composer/forwarded-media.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { isForumView, useForumAsChat } from '#src/community/view/forum-channels.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
@@ -165,6 +166,7 @@ function Destinations({ onChoose }: { readonly onChoose: (route: string) => void
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   // Forums have no chat that could receive it.
   const channels = useCommunityChannels(community).filter((channel) => !isForumView(channel, forumAsChat));
+  const nameOf = useChannelNames();
   return (
     <CommandMenu label={formatMessage(MESSAGES.searchPlaceholder)} className="cut frame bg-card">
       {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- people come here to choose; on a phone the keyboard would cover the list */}
@@ -189,16 +191,16 @@ function Destinations({ onChoose }: { readonly onChoose: (route: string) => void
         )}
         {community && channels.length > 0 && (
           <CommandGroup heading={formatMessage(MESSAGES.channels)}>
-            {channels.map(({ idHex, name }) => (
+            {channels.map((channel) => (
               <CommandItem
-                key={idHex}
-                value={`${name} ${community.name} ${idHex}`}
+                key={channel.idHex}
+                value={`${nameOf(channel)} ${community.name} ${channel.idHex}`}
                 onSelect={() =>
-                  onChoose(buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: idHex }))
+                  onChoose(buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: channel.idHex }))
                 }
               >
                 <Hash aria-hidden />
-                <span className="truncate">{name}</span>
+                <span className="truncate">{nameOf(channel)}</span>
                 <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">
                   {community.name}
                 </span>

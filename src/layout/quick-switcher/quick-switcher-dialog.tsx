@@ -30,6 +30,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { NOTHING_FOUND } from '#src/community/sync/store/message-search.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useMessageTexts } from '#src/community/view/use-message-texts.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { splitPeerKey } from '#src/dm/conversation-key.ts';
@@ -103,7 +104,8 @@ export function QuickSwitcherDialog({ onClose, onText, text }: QuickSwitcherDial
   const hasMessages = !useSetting('dmsDisabled');
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   const channels = useCommunityChannels(community);
-  const { rooms, spaces } = listPlaces(community, channels, useJoinedServers());
+  const channelName = useChannelNames();
+  const { rooms, spaces } = listPlaces(community, channels, channelName, useJoinedServers());
   const { isLoading, known } = useConversationLists(undefined);
   const { reopen } = useClosedDms();
   const { isPinned } = usePinnedDms();
@@ -127,7 +129,10 @@ export function QuickSwitcherDialog({ onClose, onText, text }: QuickSwitcherDial
     if (conversation) reopen(conversation);
     void navigate(path);
   };
-  const nameOf = (id: string) => channels.find(({ idHex }) => idHex === id)?.name ?? '';
+  const nameOf = (id: string) => {
+    const channel = channels.find(({ idHex }) => idHex === id);
+    return channel ? channelName(channel) : '';
+  };
   const isOffered = { ...SCOPES_OFFERED, dms: hasMessages };
   const tabs = (Object.keys(SCOPES) as Tab[]).filter((each) => isOffered[each]);
   return (
@@ -255,6 +260,7 @@ interface Place {
 function listPlaces(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
+  channelName: (channel: CommunityChannel) => string,
   servers: readonly JoinedServer[],
 ): { readonly rooms: readonly (Place & { readonly space: string })[]; readonly spaces: readonly Place[] } {
   const inCommunity = community && ({ kind: 'tavrine', communityId: community.idHex } as const);
@@ -271,8 +277,10 @@ function listPlaces(
     ],
     rooms: [
       ...(community && inCommunity
-        ? channels.map(({ idHex: id, name }) => {
-            return { id, name, space: community.name, path: buildRoutePath({ ...inCommunity, channelId: id }) };
+        ? channels.map((channel) => {
+            const id = channel.idHex;
+            const path = buildRoutePath({ ...inCommunity, channelId: id });
+            return { id, name: channelName(channel), space: community.name, path };
           })
         : []),
       ...servers.flatMap(({ groups, name: space, relay }) => {

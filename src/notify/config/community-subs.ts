@@ -22,6 +22,7 @@ import {
   currentWriterStreams,
   filterViewableChannels,
 } from '#src/community/sync/channels/build-channel-list.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { prepareStreamKeys } from '#src/community/sync/keys/derive-stream-keys.ts';
 import type { CommunityNotificationSub, MemberTimeoutSpan, NotificationStream } from './types.ts';
@@ -79,7 +80,7 @@ function channelSubs(
   state: ControlState | undefined,
   community: ReturnType<typeof communityPart>,
 ): CommunityNotificationSub[] {
-  const { idHex, name } = channel;
+  const { idHex } = channel;
   const sendDenied = state ? channelMutedMembers(state, idHex) : [];
   const managers = state && channelWriterAllowlist(state, idHex);
   const writers = state && channelWriters(state, idHex);
@@ -93,7 +94,7 @@ function channelSubs(
     communityId: community.communityId,
     communityName: community.communityName,
     channelId: idHex,
-    channelName: name,
+    channelName: channelNameIn(channel),
     streams: [streamOf(stream)],
     banned: community.banned,
     ...community.mentions,

@@ -8,6 +8,7 @@ import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { encryptedImageThumbnail } from '#src/media/encrypted/image-thumbnail.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
 
@@ -59,8 +60,9 @@ async function channelIdentity(
   const id = parseCommunityId(communityId);
   const state = id && (await loadFoldedControlState(id));
   const icon = state?.metadata?.icon;
+  const channel = state?.channels.get(channelId as ChannelId);
   return {
-    title: titleOf(state?.metadata?.name, state?.channels.get(channelId as ChannelId)?.name),
+    title: titleOf(state?.metadata?.name, channel && channelDisplayName(undefined, state, channel.channelIdHex)),
     image: isEncryptedImageRef(icon)
       ? await encryptedImageThumbnail(icon, {
           servers: blossomServers,

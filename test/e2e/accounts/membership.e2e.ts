@@ -80,7 +80,7 @@ test('a gift link opens without an account, and several users can claim it', asy
   await giver.getByRole('button', { name: 'Copied' }).waitFor();
   const link = await giver.evaluate(() => navigator.clipboard.readText());
   await giver.getByRole('button', { name: 'Send to a chat' }).click();
-  await giver.getByRole('option', { name: /^chat/ }).click();
+  await giver.getByRole('option', { name: /^Chat/ }).click();
   const composer = giver.getByRole('textbox', { name: 'Message #Chat' });
   await expect.poll(() => composer.inputValue()).toContain(link);
   await composer.press('Enter');

@@ -142,7 +142,7 @@ test.each([
     await witness.goto(`${app}/logo.svg`);
     await expect
       .poll(() => shownNotifications(witness))
-      .toEqual([expect.stringMatching(/#chat: Bob Lindqvist: The boat is back\.$/)]);
+      .toEqual([expect.stringMatching(/#Chat: Bob Lindqvist: The boat is back\.$/)]);
     await witness.close();
 
     const next = await context.newPage();

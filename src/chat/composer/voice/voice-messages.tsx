@@ -78,7 +78,10 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
     >
       <span
         aria-hidden
-        className={cn('size-2.5 flex-none rounded-full bg-current', state.status === 'recording' && 'animate-pulse')}
+        className={cn(
+          'size-2.5 flex-none rounded-full bg-current',
+          state.status === 'recording' ? 'animate-pulse' : 'invisible',
+        )}
       />
       <span className="num text-sm">{formatDuration(Math.floor(seconds))}</span>
       <span aria-hidden className="flex h-6 min-w-0 flex-1 items-center justify-end gap-0.5 overflow-hidden">

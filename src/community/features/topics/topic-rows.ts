@@ -4,7 +4,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { parseTopicMeta, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { isTopic } from '#src/community/view/channel/is-topic.ts';
-import { localText } from '#src/community/view/channel/local-name.ts';
+import { localText } from '#src/community/sync/channels/local-name.ts';
 
 export interface TopicRow extends TopicDetails {
   readonly id: ChannelId;

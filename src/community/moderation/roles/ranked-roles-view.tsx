@@ -10,7 +10,7 @@ import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts';
 import { type RankedActor, rankedActor } from '#src/community/admin/roles/ranked/ranked-edit.ts';
-import { rankedRolesInOrder, roleHolders, staffRoleIndex } from '#src/community/admin/roles/ranked/role-order.ts';
+import { rankedRolesInOrder, roleBelowNew, roleHolders } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
@@ -296,7 +296,7 @@ function mayUseTemplate(
 }
 
 const belowNewRole = (template: Template, state: ControlState | undefined, me: Pubkey | undefined): Role | undefined =>
-  template !== 'blank' && state && me ? rankedRolesInOrder(state)[staffRoleIndex(state, me, template)] : undefined;
+  template !== 'blank' && state && me ? roleBelowNew(state, me, template) : undefined;
 
 /** The form's initial values, and what the user may do in it. */
 function editorStart(

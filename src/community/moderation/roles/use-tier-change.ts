@@ -1,14 +1,21 @@
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { roleBelowNew } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRoles } from '#src/community/admin/roles/use-roles.ts';
 import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
+import { findDefaultStaffRole } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
 const MESSAGES = messageDescriptorMap({
   admin: { id: 'tavrinePage.tier.madeAdmin', defaultMessage: 'Made admin' },
   moderator: { id: 'tavrinePage.tier.madeModerator', defaultMessage: 'Made moderator' },
+  standsAbove: {
+    id: 'tavrinePage.tier.standsAbove',
+    defaultMessage: 'Their new role stands above {role}. You can drag it down under “Roles”.',
+  },
   removed: { id: 'tavrinePage.roles.removed', defaultMessage: 'Role removed' },
   failed: { id: 'tavrinePage.tier.changeFailed', defaultMessage: "Couldn't change role" },
 });
@@ -30,12 +37,16 @@ export function tierActionText(tier: StaffTier | null, current: StaffTier | unde
 /** Changes a member's staff tier and reports the result. */
 export function useTierChange(community: Community | undefined) {
   const { formatMessage } = useAppIntl();
-  const { isSettingTier, setTier } = useRoles(community);
+  const { folded, isSettingTier, setTier } = useRoles(community);
+  const me = useCurrentUser().user?.pubkey;
   /** Resolves to whether the change succeeded. */
   const changeTier = async (member: Pubkey, tier: StaffTier | null): Promise<boolean> => {
+    const isNewRole = tier && folded && !findDefaultStaffRole(folded.roster, tier);
+    const below = isNewRole && me ? roleBelowNew(folded, me, tier) : undefined;
     try {
       await setTier({ member, ...(tier && { tier }) });
-      toast({ title: formatMessage(MESSAGES[tier ?? 'removed']) });
+      const title = formatMessage(MESSAGES[tier ?? 'removed']);
+      toast({ title, ...(below && { description: formatMessage(MESSAGES.standsAbove, { role: below.name }) }) });
       return true;
     } catch (error) {
       toastFailure(formatMessage(MESSAGES.failed), error);

@@ -26,7 +26,7 @@ import { queryChannelMessagesByIds } from '#src/community/sync/store/channel-que
 import { channelOf } from '#src/community/sync/store/community-store.ts';
 import { type FoundRows, loadFound, NOTHING_FOUND } from '#src/community/sync/store/message-search.ts';
 import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { PlaceAvatar } from './place-avatar.tsx';

@@ -10,7 +10,7 @@ import { MentionBadge } from '#src/shell/ui/status/mention-badge.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useChannelCall } from '#src/community/view/channel/channel-calls.ts';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import type { ChannelUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 

@@ -11,30 +11,20 @@ import {
   Users,
 } from 'lucide-react';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
-import { PLACE_HEADINGS, type PaneHeading } from './place-headings.ts';
+import { PANE_NAMES } from './pane-names.ts';
+import type { PaneHeading } from './place-headings.ts';
 
 /** The names of the panes, in the header and in links. Most panes are for staff. */
 export const PANE_HEADINGS: Readonly<Record<TavrinePane, PaneHeading>> = {
-  ...PLACE_HEADINGS,
-  pulse: PLACE_HEADINGS.all,
-  mentions: PLACE_HEADINGS.all,
-  threads: PLACE_HEADINGS.all,
-  projects: { icon: FolderGit2, id: 'tavrinePage.pane.projects', defaultMessage: 'Projects' },
-  settings: {
-    icon: SlidersVertical,
-    id: 'tavrinePage.pane.communitySettings',
-    defaultMessage: 'Community settings',
-  },
-  suspicious: {
-    icon: ShieldAlert,
-    id: 'tavrinePage.pane.suspiciousActivity',
-    defaultMessage: 'Suspicious activity',
-  },
-  applications: { icon: ClipboardList, id: 'moderationPanes.applications', defaultMessage: 'Applications' },
-  members: { icon: Users, id: 'moderationPanes.members', defaultMessage: 'Members' },
-  roles: { icon: KeyRound, id: 'moderationPanes.roles', defaultMessage: 'Roles' },
-  invites: { icon: Link, id: 'moderationPanes.invites', defaultMessage: 'Invite links' },
-  banned: { icon: Ban, id: 'moderationPanes.banned', defaultMessage: 'Banned' },
-  reports: { icon: Flag, id: 'moderationPanes.reports', defaultMessage: 'Reports' },
-  audit: { icon: ScrollText, id: 'moderationPanes.audit', defaultMessage: 'Changes' },
+  ...PANE_NAMES,
+  projects: { ...PANE_NAMES.projects, icon: FolderGit2 },
+  settings: { ...PANE_NAMES.settings, icon: SlidersVertical },
+  suspicious: { ...PANE_NAMES.suspicious, icon: ShieldAlert },
+  applications: { ...PANE_NAMES.applications, icon: ClipboardList },
+  members: { ...PANE_NAMES.members, icon: Users },
+  roles: { ...PANE_NAMES.roles, icon: KeyRound },
+  invites: { ...PANE_NAMES.invites, icon: Link },
+  banned: { ...PANE_NAMES.banned, icon: Ban },
+  reports: { ...PANE_NAMES.reports, icon: Flag },
+  audit: { ...PANE_NAMES.audit, icon: ScrollText },
 };

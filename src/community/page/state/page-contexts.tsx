@@ -14,7 +14,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { hasGitRepositories } from '#src/community/protocol/rules/git-entry.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { CommunityPageContext } from '#src/community/view/community-page.ts';
 import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
 import { StaffPill } from '#src/community/view/staff-pill.tsx';

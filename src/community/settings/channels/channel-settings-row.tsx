@@ -22,6 +22,7 @@ import { renameChannel, setChannelTopic, setChannelView } from '#src/community/a
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { CategorySubmenu } from '#src/community/page/channels/category-submenu.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { withLocalName } from '#src/community/sync/channels/local-name.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { ChannelAccessPanel, PERMISSIONS, useAccessRights } from './channel-access-panel.tsx';
@@ -75,14 +76,16 @@ export interface ChannelSettingsRowProps {
 
 /** A channel, with its settings for members who manage it. */
 export function ChannelSettingsRow({ canManage, channel: stored }: ChannelSettingsRowProps) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const { community } = useCommunityPage();
   const { mutateAsync: setTopic } = useCommunityChange(community, setChannelTopic);
   const { isBusy, run } = useChannelAction();
   const [opened, setOpened] = useState<'name' | 'topic' | 'access'>();
   /** Shows a new name immediately. The community's state contains it a moment later. */
   const [renamed, setRenamed] = useState<{ readonly from: CommunityChannel; readonly name: string }>();
-  const channel = renamed?.from === stored ? { ...stored, name: renamed.name } : stored;
+  const current = renamed?.from === stored ? { ...stored, name: renamed.name } : stored;
+  // Other names can be changed here, so they aren't shown in translation.
+  const channel = stored.idHex === MAIN_CHANNEL_ID ? withLocalName(stored, locale) : current;
   const { category, idHex: channelIdHex, isPrivate, name, topic = '', view } = channel;
   const close = () => setOpened(undefined);
   const menuButton = useFocusWhenBack(opened !== undefined || isBusy);
@@ -165,7 +168,8 @@ function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelAct
         </IconButton>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="w-52">
-        <DropdownMenuItem onSelect={() => onOpen('name')}>
+        {/* The name of the main channel is defined by the app. */}
+        <DropdownMenuItem disabled={channelIdHex === MAIN_CHANNEL_ID} onSelect={() => onOpen('name')}>
           <Pencil />
           {formatMessage(MENU.rename)}
         </DropdownMenuItem>

@@ -17,7 +17,7 @@ import { useCommunityChange } from '#src/community/admin/use-community-change.ts
 import { RepositoryLabel } from '#src/community/features/git/picker/repository-label.tsx';
 import { RepositoryPicker, type RepositorySelection } from '#src/community/features/git/picker/repository-picker.tsx';
 import { openRepositories } from '#src/community/protocol/rules/channel-git.ts';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({

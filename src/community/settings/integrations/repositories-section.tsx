@@ -16,7 +16,7 @@ import { RepositoryLabel } from '#src/community/features/git/picker/repository-l
 import { resolveGitRepository } from '#src/community/features/git/picker/resolve-git-repository.ts';
 import { type GitAttachment, openRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { ConnectRepositoryDialog } from './connect-repository-dialog.tsx';
 

@@ -24,6 +24,7 @@ import type {
 import { writerSpans } from '#src/community/protocol/writers/writer-log.ts';
 import { compareChannelsByPosition, compareChannelsByRank } from './channel-order.ts';
 import { closedRootStreams, keyStreams, rootStreams } from './derived-streams.ts';
+import { channelNameIn } from './local-name.ts';
 import { channelViewOf, legacyCategoryName, legacyChannelPosition } from './legacy-placement.ts';
 
 /**
@@ -88,7 +89,8 @@ export function channelDisplayName(
   const folded = controlState?.channels.get(channelIdHex);
   const key = community?.privateChannels.find((channel) => channelIdOf(channel) === channelIdHex);
   const sealedName = folded?.sealed && key && openPrivateChannelSeal(folded.sealed, key)?.metadata.name;
-  return sealedName || folded?.name || key?.name || channelIdHex.slice(0, 8);
+  const name = sealedName || folded?.name || key?.name || channelIdHex.slice(0, 8);
+  return channelNameIn({ idHex: channelIdHex, name, custom: folded?.metadata?.custom });
 }
 
 /** The streams to which certified writers currently write. */

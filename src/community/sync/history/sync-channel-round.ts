@@ -11,6 +11,7 @@ import { queryChannelPage } from '../store/channel-queries.ts';
 import { isReturnVisit } from '#src/core/sync/return-visit.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { prepareStreams } from '../keys/derive-stream-keys.ts';
+import { channelNameIn } from '../channels/local-name.ts';
 import { channelQueryRelays, channelStreamsSignature, unopenedChannels } from './channel-sources.ts';
 import { RelayWalk } from './relay-walk.ts';
 import { isAhead, joinScopeCursors } from './merge-scope-cursors.ts';
@@ -79,7 +80,7 @@ export async function syncChannelRound(
   const scope = channelScope(channel.idHex);
   const isRoutine = !inBackground && isReturnVisit() && (await loadScopeCursor(channel.idHex)) !== undefined;
   const activity =
-    inBackground || isRoutine || !channel.name ? undefined : beginSyncActivity(`#${channel.name}`, { scope });
+    inBackground || isRoutine || !channel.name ? undefined : beginSyncActivity(`#${channelNameIn(channel)}`, { scope });
   const onOpened = (count: number) => activity?.update({ detail: translate(MESSAGE_COUNT, { count }) });
   const intake = new WrapIntake({ community, channel, signal, inBackground, onOpened });
   const throttle = inBackground

@@ -31,6 +31,10 @@ export function staffRoleIndex(state: ControlState, actor: Pubkey, tier: StaffTi
   return rankedRolesInOrder(state).filter((role) => role.position < position).length;
 }
 
+/** The highest role that will stand below a staff role created by the actor. */
+export const roleBelowNew = (state: ControlState, actor: Pubkey, tier: StaffTier): Role | undefined =>
+  rankedRolesInOrder(state)[staffRoleIndex(state, actor, tier)];
+
 /** The roster with these roles, and positions computed from their ranks. */
 export function withRoles(roster: Roster, roles: readonly Role[]): Roster {
   const positions = rankPositions(roles.flatMap(({ rank }) => rank ?? []));

@@ -9,7 +9,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { ThreadPanelColumn } from '#src/chat/timeline/panels/thread/thread-panel-column.tsx';
 import { ThreadPanel } from '#src/chat/timeline/panels/thread/thread-panel.tsx';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useBackCloses } from '#src/community/view/use-back-closes.ts';
 import { type TicketView, viewTickets } from '../model/ticket-view.ts';

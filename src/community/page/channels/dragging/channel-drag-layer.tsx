@@ -4,7 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { channelNameIn } from '#src/community/sync/channels/local-name.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { findRow } from './drop-targets.ts';
 import type { ChannelDrag } from './use-channel-drag-and-drop.ts';

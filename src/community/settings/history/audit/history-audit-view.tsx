@@ -16,6 +16,7 @@ import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx'
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { toggled } from '#src/community/page/search/grammar/search-filters.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { withLocalName } from '#src/community/sync/channels/local-name.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { HistoryExportSection } from '../export/history-export-section.tsx';
@@ -72,12 +73,12 @@ interface HistoryAuditViewProps {
 
 /** Reads everything the relays have of a community and exports it to a file. */
 export function HistoryAuditView({ community, onClose }: HistoryAuditViewProps) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const title = formatMessage(MESSAGES.title);
   usePageTitle(title);
   const { audit, cancel, run } = useHistoryAudit(community);
   const { data: control } = useControlState(community);
-  const channels = useCommunityChannels(community);
+  const channels = useCommunityChannels(community).map((channel) => withLocalName(channel, locale));
   const [range, setRange] = useState<TimeRange>('all');
   const [embedsMedia, setEmbedsMedia] = useState(true);
   const [left, setLeft] = useState<readonly ChannelId[]>([]);
