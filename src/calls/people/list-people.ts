@@ -2,8 +2,6 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 /** The most people that a list names; the others are only counted. */
 const MAX_LISTED = 50;
-/** Members whom this device doesn't know yet are few. */
-const MAX_STRANGERS = 10;
 
 interface Known {
   readonly self: Pubkey | undefined;
@@ -12,8 +10,8 @@ interface Known {
 }
 
 /**
- * The people to name: the user, then members, then some of the others in their given order. Anybody with a channel's key
- * can announce any number of invented people, and those must neither displace the real ones nor fill the page.
+ * The people to name: the user, then members, then the others in their given order. Anybody with a channel's key can open
+ * any number of connections to its call under invented names, and those mustn't displace members.
  */
 export function listPeople(participants: readonly Pubkey[], { members, self }: Known): readonly Pubkey[] {
   const isMember = (pubkey: Pubkey) => members?.has(pubkey) ?? true;
@@ -21,6 +19,6 @@ export function listPeople(participants: readonly Pubkey[], { members, self }: K
   return [
     ...participants.filter((pubkey) => pubkey === self),
     ...others.filter(isMember).toSorted(),
-    ...others.filter((pubkey) => !isMember(pubkey)).slice(0, MAX_STRANGERS),
+    ...others.filter((pubkey) => !isMember(pubkey)),
   ].slice(0, MAX_LISTED);
 }

@@ -1,4 +1,5 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { foldOnce } from '#src/community/view/fold-once.ts';
 import type { VoiceActivityValue } from '../context.ts';
 import type { VoiceRoster } from './presence.ts';
 
@@ -22,14 +23,12 @@ interface Announced {
   readonly silenced: readonly Pubkey[];
 }
 
-/** Several parts of the page show the same call, and a user who is in it sees each change of who speaks. */
-const known = new WeakMap<VoiceRoster, Announced>();
-
-/** Lists who is in a channel's call. `activity` is what the call's room reports, if the user is in it. */
-export function channelCallPeople(roster: VoiceRoster, activity?: Activity): ChannelCall {
-  const announced = known.get(roster) ?? listAnnounced(roster);
-  known.set(roster, announced);
-  const { call, elsewhere, silenced } = announced;
+/**
+ * Lists who is in a channel's call. Anybody with the channel's key can announce invented people, so others than `members`
+ * only count if they are connected to the media room. `activity` is what that reports, if the user is in the call.
+ */
+export function channelCallPeople(roster: VoiceRoster, members: readonly Pubkey[], activity?: Activity): ChannelCall {
+  const { call, elsewhere, silenced } = listAnnounced(roster, members);
   if (!activity) return call;
   const { mutedPubkeys, streamingPubkeys, voiceRoomPubkeys: inRoom } = activity;
   return {
@@ -40,10 +39,16 @@ export function channelCallPeople(roster: VoiceRoster, activity?: Activity): Cha
   };
 }
 
-function listAnnounced({ otherTransport, present }: VoiceRoster): Announced {
+/** Cached, because several parts of the page show the same call, and a user who is in it sees each change of who speaks. */
+const listAnnounced = foldOnce((roster: VoiceRoster, members: readonly Pubkey[]): Announced => {
+  const known = new Set(members);
+  const isMember = ({ author }: { readonly author: Pubkey }) => known.has(author);
+  const present = roster.present.filter(isMember);
+  const otherTransport = roster.otherTransport.filter(isMember);
   const elsewhere = otherTransport.map(({ author }) => author);
+  // These can also name people who have joined the community a moment ago.
   const those = (is: (member: VoiceRoster['present'][number]) => boolean) =>
-    present.filter(is).map(({ author }) => author);
+    roster.present.filter(is).map(({ author }) => author);
   const silenced = [
     ...those(({ serverDeafened, serverMuted }) => serverMuted || serverDeafened),
     ...otherTransport.flatMap(({ author, deafened, muted, serverDeafened, serverMuted }) =>
@@ -51,14 +56,14 @@ function listAnnounced({ otherTransport, present }: VoiceRoster): Announced {
     ),
   ];
   const call = {
-    participants: [...new Set([...those(() => true), ...elsewhere])],
+    participants: [...new Set([...present.map(({ author }) => author), ...elsewhere])],
     muted: new Set([...those(({ deafened, muted }) => muted || deafened), ...silenced]),
     streaming: new Set(those(({ screen }) => screen)),
     raised: new Set(those(({ hand }) => hand)),
     recording: new Set(those(({ recording }) => recording)),
     refusing: new Set(those(({ noRecord }) => noRecord)),
     sfu: present.length,
-    p2p: otherTransport.length + those(({ alsoOn }) => alsoOn !== undefined).length,
+    p2p: otherTransport.length + present.filter(({ alsoOn }) => alsoOn !== undefined).length,
   };
   return { call, elsewhere, silenced };
-}
+});

@@ -109,7 +109,7 @@ test('a channel row shows who is in its call, and a change re-renders only that 
   const drawn: string[] = [];
   const InCall = ({ channel }: ChannelRowPartProps) => {
     drawn.push(channel.name);
-    return <p>{`${useChannelCall(community, channel).members.length} in ${channel.name}`}</p>;
+    return <p>{`${useChannelCall(community, channel, NOBODY).inCall.length} in ${channel.name}`}</p>;
   };
   const join = vi.fn<ChannelCalls['join']>();
   const screen = await open({

@@ -1,6 +1,6 @@
 // A member with a client of their own tries to spoil a call, or to listen on after a ban.
 import type { Page } from 'playwright-core';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { roomName } from '../../../scripts/voice/voice-broker.ts';
 import { needs } from '../../real-servers.ts';
 import {
@@ -21,8 +21,12 @@ const LONG_MS = Number(process.env.SPOIL_SECONDS ?? 10) * 1_000;
 
 describe('a call that a member tries to disrupt', needs('livekit-server'), () => {
   const { arrive, relays, voice } = openCallers();
-  const people = (page: Page) =>
-    page.locator('.group\\/row', { has: page.getByRole('link', { name: 'on-air' }) }).getByRole('listitem');
+  /** How many people are in the channel's call, and their names. */
+  const listed = async (page: Page) => {
+    const row = page.locator('.group\\/row', { has: page.getByRole('link', { name: 'on-air' }) });
+    const [, count, ...names] = (await row.innerText()).split('\n');
+    return [count, ...names.toSorted()];
+  };
   const hears = (page: Page, ...names: readonly CallerName[]) => expect.poll(() => heardBy(page)).toEqual(names);
 
   test('still works for its participants and for members who join later', async () => {
@@ -35,17 +39,24 @@ describe('a call that a member tries to disrupt', needs('livekit-server'), () =>
       await unmute(page);
     }
     await hears(alice!, 'bob', 'owner');
+    const people = ['3', 'Alice', 'Bob Lindqvist', 'Oona Vale'];
+    const pages = [...talking, ines!];
+    // A page that has just opened only knows who is in a call after the next announcement of each.
+    const showPeople = (page: Page) => expect.poll(() => listed(page), { timeout: 60_000 }).toEqual(people);
+    await Promise.all(pages.map(showPeople));
     const [broker] = voice().brokers;
     const room = roomName(broker.url, broker.rooms.at(-1) ?? '');
     const stop = spoilCall(relays(), 'on-air', () => voice().identitiesIn(room));
-    await ines!.waitForTimeout(LONG_MS);
-    for (const name of ['Alice', 'Bob', 'Oona']) await people(ines!).getByText(name).waitFor();
+    onTestFinished(stop);
+    for (const endMs = Date.now() + LONG_MS; Date.now() < endMs; await ines!.waitForTimeout(500)) {
+      for (const page of pages) expect(await listed(page)).toEqual(people);
+    }
     await joinVoice(ines!);
     await unmute(ines!);
     await hears(ines!, 'alice', 'bob', 'owner');
     await hears(alice!, 'bob', 'owner', 'ines');
     await stop();
-    for (const page of [...talking, ines!]) {
+    for (const page of pages) {
       const notices = page.getByText(
         /is recording this call|on another voice server|peer to peer$|^(Unverified|Verifying…)$/,
       );

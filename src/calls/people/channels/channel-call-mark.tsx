@@ -35,13 +35,15 @@ interface CountsProps extends ChannelRowPartProps {
 }
 
 function CallCounts({ channel, community }: CountsProps) {
-  const { p2p, sfu } = channelCallPeople(useVoiceRoster(community, channel));
+  const { members } = useCommunityPage();
+  const { p2p, sfu } = channelCallPeople(useVoiceRoster(community, channel), members);
   return <VoiceTransportCounts p2p={p2p} sfu={sfu} />;
 }
 
 function OwnCallCounts({ channel, community }: CountsProps) {
   const { formatMessage } = useAppIntl();
-  const { p2p, sfu } = channelCallPeople(useVoiceRoster(community, channel), useVoiceActivity());
+  const { members } = useCommunityPage();
+  const { p2p, sfu } = channelCallPeople(useVoiceRoster(community, channel), members, useVoiceActivity());
   return (
     <>
       <VoiceTransportCounts p2p={p2p} sfu={sfu} />

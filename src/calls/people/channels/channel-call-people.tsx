@@ -12,7 +12,6 @@ import { type ChannelCall, channelCallPeople } from '../../signals/channel-call.
 import { voiceTransportBadges } from '../../signals/other-calls.ts';
 import type { VoiceRoster } from '../../signals/presence.ts';
 import { useVoiceRoster } from '../../signals/use-voice-roster.ts';
-import { listPeople } from '../list-people.ts';
 import { useIsInCallOf } from '../use-is-in-call-of.ts';
 import { useJoinVoice } from '../use-join-voice.ts';
 import { useVoiceActions } from '../use-voice-actions.ts';
@@ -61,7 +60,7 @@ const PeopleAroundMe = (props: PeopleProps) => <PeopleInCall {...props} activity
 
 function PeopleInCall(props: PeopleProps) {
   const roster = useVoiceRoster(props.community, props.channel);
-  const people = channelCallPeople(roster, props.activity);
+  const people = channelCallPeople(roster, useCommunityPage().members, props.activity);
   return people.participants.length > 0 && <ListedPeople {...props} people={people} roster={roster} />;
 }
 
@@ -71,11 +70,9 @@ interface ListedPeopleProps extends PeopleProps {
 }
 
 function ListedPeople({ activity, channel, community, people, roster }: ListedPeopleProps) {
-  const { me, members: everybody } = useCommunityPage();
-  // Whoever is in the media room exists, even if this device doesn't know yet that they are a member.
-  const members = new Set([...everybody, ...(activity?.voiceRoomPubkeys ?? [])]);
-  const listed = new Set(listPeople(people.participants, { members, self: me }));
-  const isListed = ({ author }: { readonly author: Pubkey }) => listed.has(author);
+  const { members } = useCommunityPage();
+  const inCall = new Set(people.participants);
+  const isListed = ({ author }: { readonly author: Pubkey }) => inCall.has(author);
   const actions = useVoiceActions(community, channel, {
     present: roster.present.filter(isListed),
     otherTransport: roster.otherTransport.filter(isListed),
@@ -85,7 +82,7 @@ function ListedPeople({ activity, channel, community, people, roster }: ListedPe
       <div className="ps-6">
         <VoicePresenceList
           {...people}
-          members={members}
+          members={new Set(members)}
           {...(activity && { speaking: activity.speakingPubkeys })}
           transports={voiceTransportBadges(roster)}
           canWatch={activity !== undefined}

@@ -34,17 +34,19 @@ interface KnownPeople {
   readonly people: readonly Pubkey[];
 }
 
-/** By the public key of the channel's stream. */
-const lists = new Map<Pubkey, KnownPeople>();
+/** By the list of members and the public key of the channel's stream. */
+const lists = new WeakMap<readonly Pubkey[], Map<Pubkey, KnownPeople>>();
 
 /** Returns the same array until the participants change. */
-const membersOf: ChannelCalls['membersOf'] = (channel) => {
+const membersOf: ChannelCalls['membersOf'] = (channel, members) => {
   const { pk } = channel.current.group;
   const roster = voiceRosterOf(channel);
-  const before = lists.get(pk);
+  const known = lists.get(members) ?? new Map<Pubkey, KnownPeople>();
+  lists.set(members, known);
+  const before = known.get(pk);
   if (before?.roster === roster) return before.people;
-  const { participants } = channelCallPeople(roster);
+  const { participants } = channelCallPeople(roster, members);
   const people = before?.people.join() === participants.join() ? before.people : participants;
-  lists.set(pk, { roster, people });
+  known.set(pk, { roster, people });
   return people;
 };

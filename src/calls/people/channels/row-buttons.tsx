@@ -68,9 +68,9 @@ function ChatButton({ channel, community, draw }: RowButtonsProps) {
 }
 
 function CallButton({ channel, community, draw }: RowButtonsProps) {
-  const { control } = useCommunityPage();
+  const { control, members } = useCommunityPage();
   const isIn = useIsInCallOf(channel);
-  const isOccupied = useChannelCall(community, channel).members.length > 0;
+  const isOccupied = useChannelCall(community, channel, members).inCall.length > 0;
   // With ranked roles, calls start only in voice channels, whose rows join when pressed.
   const isOffered = !control?.rankedRoster || (isOccupied && channel.view !== 'voice');
   if (!isOffered || isIn) return null;

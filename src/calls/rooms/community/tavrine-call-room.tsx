@@ -32,6 +32,7 @@ import { useFrameAccess } from './frame-access.ts';
 import { useBarredListeners } from './use-barred-listeners.ts';
 import { useCallRights } from './use-call-rights.ts';
 import { useFollowedChannel } from './use-followed-channel.ts';
+import { useGuardedScreen } from './use-guarded-screen.ts';
 import { useMediaSession } from './use-media-session.ts';
 import { useNewerDevice } from './use-newer-device.ts';
 import { useOtherCallsNotice } from './use-other-calls-notice.tsx';
@@ -53,10 +54,8 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   const { room, token } = session ?? {};
   const announced = useVoiceRoster(community, channel);
   const isMember = useIsMember(community, self);
-  const roster = withoutStrangers(announced, {
-    isMember,
-    isInRoom: (identity) => room?.remoteParticipants.has(identity) ?? false,
-  });
+  const connected = useConnected(room);
+  const roster = withoutStrangers(announced, { isMember, isInRoom: (identity) => connected.has(identity) });
 
   const [hand, setHand] = useState(false);
   const [shellIdentities, setShellIdentities] = useState(NO_IDENTITIES);
@@ -72,7 +71,7 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
     noRecord,
     { ...sending, screen: sending.screen || shellIdentities.length > 0 },
   );
-  const hevcScreenShare = useHevcScreenShare({
+  const shellScreenShare = useHevcScreenShare({
     token,
     room,
     voice: channel.voice,
@@ -86,9 +85,12 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
     roster.present.some((each) => each.author === author),
   );
   const actionsFor = useVoiceActions(community, channel, roster);
+  const isGuarded = useBarredListeners(room, roster, (member) =>
+    canJoinVoiceChannel(control, channel.idHex, channel.isPrivate, member),
+  );
+  const hevcScreenShare = useGuardedScreen(room, shellScreenShare, isGuarded);
   useSentAlong(room, hevcScreenShare);
   useFrameAccess(session, shellIdentities, roster);
-  useBarredListeners(room, roster, (member) => canJoinVoiceChannel(control, channel.idHex, channel.isPrivate, member));
   useCallRights(room, { control, channel, timeouts, present: roster.present, self });
   useNewerDevice(room, roster.present.find(({ author }) => author === self)?.identity, onLeave);
   useVoiceOrders({ community, channel, control, room, onLeave });
@@ -166,6 +168,20 @@ function useSending(room: Room | undefined): VoiceFlags {
     () => room && roomState(room).participants.find(({ isLocal }) => isLocal),
   );
   return own ? { muted: !own.hasMicrophone, camera: own.hasCamera, screen: own.hasScreenShare } : NOTHING_SENT;
+}
+
+function useConnected(room: Room | undefined): ReadonlySet<MediaIdentity> {
+  // A string, so that the snapshot is equal while the same people are there.
+  const identities = useSyncExternalStore(
+    (onChange) => (room ? watchRoom(room, onChange) : () => {}),
+    () =>
+      room
+        ? roomState(room)
+            .participants.map(({ identity }) => identity)
+            .join('\n')
+        : '',
+  );
+  return new Set(identities.split('\n'));
 }
 
 function useCommunityIcon(control: ControlState | undefined): string | undefined {

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isPushToTalkOn } from '../../controls/push-to-talk.ts';
 import type { HevcScreenShareControl } from '../../sharing/hevc-types.ts';
+import { publishCapturedScreen } from '../../sharing/publish-captured-screen.ts';
 import { loadScreenShareQuality } from '../../sharing/stored-quality.ts';
 
 /** Copies of the shared tracks, because a room stops its own tracks when it closes. */
@@ -44,7 +45,9 @@ export function useSentAlong(room: Room | undefined, hevc: HevcScreenShareContro
     const goOn: Promise<unknown>[] = [];
     if (microphone) goOn.push(localParticipant.setMicrophoneEnabled(true));
     if (camera) goOn.push(localParticipant.setCameraEnabled(true));
-    if (picture) {
+    if (picture && !hevc.capability?.available) {
+      goOn.push(publishCapturedScreen(localParticipant, picture, shared[0]?.media));
+    } else if (picture) {
       const stream = new MediaStream([picture, ...shared.map(({ media }) => media)]);
       goOn.push(hevc.start(stream, loadScreenShareQuality()));
     } else {

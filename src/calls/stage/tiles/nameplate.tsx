@@ -26,10 +26,12 @@ export interface NameplateProps {
   readonly participant: RoomParticipant;
   readonly identity: ParticipantIdentity;
   readonly isScreen?: boolean;
+  /** If `false`, only the signs are shown. */
+  readonly isNamed?: boolean;
 }
 
 /** The name of the person that a tile shows. For others, it also opens a menu that sets their volume. */
-export function Nameplate({ participant, identity, isScreen = false }: NameplateProps) {
+export function Nameplate({ participant, identity, isScreen = false, isNamed = true }: NameplateProps) {
   const { isLocal, hasMicrophone } = participant;
   const { person, displayName } = identity;
   const name = person ? <UserName pubkey={person} name={displayName} /> : displayName;
@@ -39,10 +41,10 @@ export function Nameplate({ participant, identity, isScreen = false }: Nameplate
       {isScreen && <MonitorUp className="size-3.5! stroke-2" />}
       {!isScreen && !hasMicrophone && <MicOff className="size-3.5! stroke-2" />}
       {!isScreen && person && <ParticipantRecordingBadge pubkey={person} />}
-      <span className="truncate">{text ? <AppMessage {...text} values={{ name }} /> : name}</span>
+      {isNamed && <span className="truncate">{text ? <AppMessage {...text} values={{ name }} /> : name}</span>}
     </>
   );
-  if (isLocal) return <span className={NAMEPLATE}>{content}</span>;
+  if (isLocal) return <span className={cn(NAMEPLATE, 'empty:hidden')}>{content}</span>;
   return (
     <VolumeNameplate identity={identity} isScreen={isScreen}>
       {content}

@@ -2,14 +2,15 @@ import { useStreamWatching, useVoiceActivity } from '../../context.ts';
 import { LiveBadge } from '../../people/badges.tsx';
 import { VoiceUserContextMenu } from '../../people/voice-user-menu.tsx';
 import type { RoomParticipant, RoomTrack } from '../../rooms/room-state.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { CallAvatar, AvatarBackdrop } from '../people/call-avatar.tsx';
 import { useParticipantIdentity } from '../people/use-participant-identity.ts';
 import { Nameplate } from './nameplate.tsx';
 import { FocusToggleButton, RaisedHandBadge, TileCorner, TileFoot } from './tile-parts.tsx';
 import { TrackVideo } from './track-video.tsx';
 
-/** Whether a video fills its tile or is shown uncropped. */
-export type TileView = 'small' | 'large' | 'whole';
+/** "whole": the video is shown uncropped. "self": the user's own small tile over that of the other person. */
+export type TileView = 'small' | 'large' | 'whole' | 'self';
 
 /** Sizes of avatars, which shrink with the tile. */
 const SIZES = {
@@ -17,6 +18,9 @@ const SIZES = {
   largeCamera: 'size-[min(6rem,55cqh)]!',
   small: 'size-[min(55cqh,max(4rem,25cqh))]!',
 };
+
+/** In low tiles, the name would cover the face. */
+const ABOVE_NAME = '[@container(max-height:8rem)]:bottom-6';
 
 export interface PersonTileProps {
   readonly participant: RoomParticipant;
@@ -35,20 +39,21 @@ export function PersonTile({ participant, camera, isSpeaking, view, focused, onT
   const { streamingPubkeys } = useVoiceActivity();
   const { watch } = useStreamWatching();
   const picture = camera && !camera.isMuted ? camera.track : undefined;
+  const isSmall = view === 'small' || view === 'self';
   const tile = (
     <div className="group/tile relative grid size-full place-items-center overflow-hidden rounded-lg bg-card [container-type:size]">
-      {picture ? (
-        <TrackVideo track={picture} fit={view === 'whole' ? 'contain' : 'cover'} isMirrored={isLocal} />
-      ) : (
-        <>
-          <AvatarBackdrop person={person} />
+      {!picture && <AvatarBackdrop person={person} />}
+      <div className={cn('absolute inset-0 grid place-items-center', view !== 'self' && ABOVE_NAME)}>
+        {picture ? (
+          <TrackVideo track={picture} fit={view === 'whole' ? 'contain' : 'cover'} isMirrored={isLocal} />
+        ) : (
           <CallAvatar
             person={person}
             isSpeaking={isSpeaking && !camera}
-            className={view === 'small' ? SIZES.small : camera ? SIZES.largeCamera : SIZES.large}
+            className={isSmall ? SIZES.small : camera ? SIZES.largeCamera : SIZES.large}
           />
-        </>
-      )}
+        )}
+      </div>
       {isSpeaking && camera && <SpeakingFrame />}
       <TileCorner at="left">
         <RaisedHandBadge person={person} />
@@ -57,7 +62,7 @@ export function PersonTile({ participant, camera, isSpeaking, view, focused, onT
         <FocusToggleButton focused={focused} onClick={onToggleFocus} />
       </TileCorner>
       <TileFoot>
-        <Nameplate participant={participant} identity={identity} />
+        <Nameplate participant={participant} identity={identity} isNamed={view !== 'self'} />
         {person && streamingPubkeys.has(person) && <LiveBadge onWatch={isLocal ? undefined : () => watch(person)} />}
       </TileFoot>
     </div>

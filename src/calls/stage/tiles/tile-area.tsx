@@ -1,6 +1,7 @@
 import type { MediaIdentity } from '../../types.ts';
 import { useElementSize } from '#src/shell/gestures/use-element-size.ts';
 import { placeTiles, type TilePlace } from './place-tiles.ts';
+import type { TileView } from './person-tile.tsx';
 import type { StageTile } from './plan-tiles.ts';
 import { StageTileView } from './stage-tile-view.tsx';
 
@@ -32,7 +33,7 @@ export function TileArea({ tiles, speaking, onToggleFocus, ...focus }: TileAreaP
                 <StageTileView
                   tile={tile}
                   isSpeaking={isSpeaking(tile, speaking)}
-                  view={place.isWhole ? 'whole' : place.role === 'main' ? 'large' : 'small'}
+                  view={place.isWhole ? 'whole' : VIEWS[place.role]}
                   focused={focused}
                   onToggleFocus={onToggleFocus}
                 />
@@ -52,6 +53,13 @@ const PLACES: Readonly<Record<TilePlace['role'], string>> = {
   self: 'absolute z-1 rounded-lg shadow-[0_0_0_2px_hsl(var(--card)),0_0.25rem_1rem_hsl(0_0%_0%/0.4)] transition-transform max-md:translate-y-[calc(-1*var(--controls-room,0px))] *:[--controls-room:0px] *:[--header-room:0px]',
   strip: 'absolute *:[--controls-room:0px] *:[--header-room:0px]',
   grid: 'absolute *:[--controls-room:0px] *:[--header-room:0px]',
+};
+
+const VIEWS: Readonly<Record<TilePlace['role'], TileView>> = {
+  main: 'large',
+  self: 'self',
+  strip: 'small',
+  grid: 'small',
 };
 
 const styleOf = ({ role, left, top, width, height }: TilePlace) =>

@@ -70,7 +70,7 @@ export const NAMEPLATE = cn(
 export const TileCorner = ({ at, children }: { readonly at: keyof typeof CORNERS; readonly children: ReactNode }) => (
   <div
     className={cn(
-      'absolute top-[calc(0.5rem+var(--header-room,0px))] flex items-center gap-1 transition-[top]',
+      'absolute top-[calc(0.5rem+var(--header-room,0px))] flex items-center gap-1 transition-[top] [@container(max-height:8rem)]:top-0',
       CORNERS[at],
     )}
   >
@@ -78,11 +78,14 @@ export const TileCorner = ({ at, children }: { readonly at: keyof typeof CORNERS
   </div>
 );
 
-const CORNERS = { left: 'left-2', right: 'right-2' };
+const CORNERS = {
+  left: 'left-2 [@container(max-height:8rem)]:left-0',
+  right: 'right-2 [@container(max-height:8rem)]:right-0',
+};
 
 /** The lower edge of a tile: the name, and further elements at the other end. */
 export const TileFoot = ({ children }: { readonly children: ReactNode }) => (
-  <div className="pointer-events-none absolute inset-x-2 bottom-[calc(0.5rem+var(--controls-room,0px))] flex items-center justify-between gap-1 transition-[bottom] *:pointer-events-auto">
+  <div className="pointer-events-none absolute inset-x-2 bottom-[calc(0.5rem+var(--controls-room,0px))] flex items-center justify-between gap-1 transition-[bottom] *:pointer-events-auto [@container(max-height:8rem)]:inset-x-0 [@container(max-height:8rem)]:bottom-0">
     {children}
   </div>
 );

@@ -88,7 +88,7 @@ interface TakenRoom {
 /** The accessible voice channels that aren't empty. */
 function useTakenRooms(): readonly TakenRoom[] {
   const { membersOf, watch } = useContext(ChannelCallsContext);
-  const { channels, community, control, me } = useCommunityPage();
+  const { channels, community, control, me, members } = useCommunityPage();
   const rooms = watchedRooms(channels, control, me);
   const people = useSyncExternalStore(
     (onChange) => {
@@ -96,11 +96,11 @@ function useTakenRooms(): readonly TakenRoom[] {
       return () => releases.forEach((release) => release());
     },
     // A string, so that the snapshot is equal while the same members are there.
-    () => rooms.map((room) => membersOf(room).join()).join(';'),
+    () => rooms.map((room) => membersOf(room, members).join()).join(';'),
   ).split(';');
   return rooms.flatMap((room, index) => {
-    const members = people[index];
-    return members ? { room, people: members.split(',') as Pubkey[] } : [];
+    const inRoom = people[index];
+    return inRoom ? { room, people: inRoom.split(',') as Pubkey[] } : [];
   });
 }
 

@@ -54,6 +54,7 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
     communityId,
     control,
     isDissolved,
+    members,
     view,
   } = useCommunityPage();
   const canManage = can.manageChannels && !isDissolved;
@@ -140,6 +141,7 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
               key={channel.idHex}
               community={community}
               channel={channel}
+              members={members}
               active={isCurrent(channel)}
               muted={isMuted(channel)}
               unread={byChannel.get(channel.idHex)}

@@ -1,6 +1,7 @@
 'use no memo';
 
 import { memo, type MouseEvent } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { ColumnRow } from '#src/shell/ui/panes/column-row.tsx';
@@ -17,6 +18,8 @@ import type { ChannelUnread } from '#src/community/view/read-marks/use-tavrine-u
 export interface ChannelRowProps {
   readonly community: Community;
   readonly channel: CommunityChannel;
+  /** Those of the community. */
+  readonly members: readonly Pubkey[];
   readonly active: boolean;
   readonly muted: boolean;
   readonly unread: ChannelUnread | undefined;
@@ -25,11 +28,11 @@ export interface ChannelRowProps {
 }
 
 export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
-  const { active, channel, community, muted, onContextMenu, onSelect, unread } = props;
+  const { active, channel, community, members, muted, onContextMenu, onSelect, unread } = props;
   const { locale } = useAppIntl();
   const { idHex, isPrivate, view } = channel;
-  const { join, members } = useChannelCall(community, channel);
-  const isOccupied = members.length > 0;
+  const { inCall, join } = useChannelCall(community, channel, members);
+  const isOccupied = inCall.length > 0;
   const { belowRow: Below, rowMark: Mark, views } = usePageParts().channels;
   const OwnView = view && views[view];
   const row = (

@@ -7,8 +7,8 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 export interface ChannelCalls {
   /** Only set if it is known who is in a call. */
   readonly isKnown?: true;
-  /** Returns the same array while its content is unchanged. */
-  readonly membersOf: (channel: CommunityChannel) => readonly Pubkey[];
+  /** Who of `members` is in the channel's call. Returns the same array while its content is unchanged. */
+  readonly membersOf: (channel: CommunityChannel, members: readonly Pubkey[]) => readonly Pubkey[];
   /** Watches the call of this channel only. */
   readonly watch: (community: Community, channel: CommunityChannel, onChange: () => void) => Release;
   /** Only call this when the user asks for it. */
@@ -23,11 +23,12 @@ export const ChannelCallsContext = createContext<ChannelCalls>({
   join: () => {},
 });
 
-export function useChannelCall(community: Community, channel: CommunityChannel) {
+/** `members`: those of the community. */
+export function useChannelCall(community: Community, channel: CommunityChannel, members: readonly Pubkey[]) {
   const { join, membersOf, watch } = useContext(ChannelCallsContext);
-  const members = useSyncExternalStore(
+  const inCall = useSyncExternalStore(
     (onChange) => watch(community, channel, onChange),
-    () => membersOf(channel),
+    () => membersOf(channel, members),
   );
-  return { members, join: () => join(community, channel) };
+  return { inCall, join: () => join(community, channel) };
 }

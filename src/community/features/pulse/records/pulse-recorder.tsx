@@ -35,16 +35,14 @@ export function PulseRecorder(): null {
   const memberSet = useEffectEvent((): ReadonlySet<string> => new Set(members));
   const takeSample = useEffectEvent(() => {
     const present = memberSet();
-    const among = <Person extends string>(people: Iterable<Person>) =>
-      new Set([...people].filter((person) => present.has(person)));
     return {
       healthy:
         navigator.onLine &&
         community !== undefined &&
         user !== undefined &&
         presenceLooksLive(community.idHex, user.pubkey),
-      online: among(presenceStates().keys()),
-      rooms: new Map(rooms.map((room) => [room.idHex, among(calls.membersOf(room))])),
+      online: new Set([...presenceStates().keys()].filter((person) => present.has(person))),
+      rooms: new Map(rooms.map((room) => [room.idHex, new Set(calls.membersOf(room, members))])),
       members: present.size || undefined,
     };
   });
