@@ -19,14 +19,17 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface DissolveOptions {
-  /** Cleanup for when the community can't be changed any more, such as revoking invite links. Errors are ignored. */
+  /**
+   * Cleanup for when the community can't be changed any more, such as revoking invite links. Errors are ignored. Also
+   * removes the community from the account's list, which is all that happens by default.
+   */
   readonly retire?: () => Promise<unknown>;
 }
 
 /** Ends the community for everyone. Can't be undone. */
 export async function dissolveCommunity(
   { changeList, community, pool, queryClient, user }: CommunityAccess & { readonly queryClient: QueryClient },
-  { retire }: DissolveOptions = {},
+  { retire = () => changeList({ type: 'remove', communityId: community.idHex }) }: DissolveOptions = {},
 ): Promise<void> {
   const { idHex, owner, relays } = community;
   if (user.pubkey !== owner) throw new Error(translate(TEXTS.onlyOwner));
@@ -34,8 +37,6 @@ export async function dissolveCommunity(
   await publishToAnyRelay(pool, relays, marker, translate(TEXTS.notAccepted));
   keepDissolveMarker(community, marker);
   await markCommunityDissolved(queryClient, idHex, deviceMs());
-  await retire?.().catch(() => {});
-  // The community has ended for everyone. If the list can't be changed, the community stays in it with an option to
-  // remove it.
-  await changeList({ type: 'remove', communityId: idHex }).catch(() => {});
+  // The community has ended for everyone. If it stays in the list, the user can remove it there.
+  await retire().catch(() => {});
 }

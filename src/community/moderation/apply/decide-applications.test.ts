@@ -164,7 +164,7 @@ test('an answer that no relay accepts is sent later from the outbox', async () =
   expect([(await stateOf(ana, 'a')).kind, await listOutbox()]).toEqual(['rejected', []]);
 });
 
-test('a decision is shown to staff only once the answer to the applicant is stored', async () => {
+test('a decision and the answer to the applicant are both stored before either is sent', async () => {
   const ana = newMember();
   await apply(ana, 'a', 'I sail');
   const [entry] = await readQueue();
@@ -175,7 +175,8 @@ test('a decision is shown to staff only once the answer to the applicant is stor
   };
   for (const relay of device.relays) relay.script({ refuseEvents });
   await rejectApplication(access, { entry: entry!, reason: 'rules', comment: '' });
-  expect((await stored)?.map(({ event }) => event.tags[0]?.[1])).toContain(ana.pubkey);
+  const recipients = (await stored)?.map(({ event }) => event.tags[0]?.[1]);
+  expect(new Set(recipients)).toEqual(new Set([ana.pubkey, access.formKey.pk]));
   expect(await listOutbox()).toEqual([]);
 });
 

@@ -41,7 +41,10 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export type Missed = 'links' | 'listings';
-/** Removes the remaining links and listings. Resolves to what couldn't be removed. */
+/**
+ * Removes the remaining links and listings, and finally the community from the account's list. Resolves to what couldn't
+ * be removed. The next start continues with communities that are still in the list.
+ */
 export type TakeDown = () => Promise<readonly Missed[]>;
 
 export interface ListingAccess extends Pick<DiscoverUnlist, 'unlistLinks'> {
@@ -72,6 +75,9 @@ export function planTakeDown(access: OpenCommunityAccess, { registered, unlistLi
     const left = [...steps];
     const outcomes = await Promise.allSettled(left.map(([, run]) => run()));
     for (const [index, [step]] of left.entries()) if (outcomes[index]?.status === 'fulfilled') steps.delete(step);
+    // If the list can't be changed, the community stays in it with an option to remove it.
+    const removal = { type: 'remove', communityId: access.community.idHex } as const;
+    if (steps.size === 0) await access.changeList(removal).catch(() => {});
     return [...steps.keys()];
   };
 }

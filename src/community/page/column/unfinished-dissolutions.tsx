@@ -40,7 +40,6 @@ function UnfinishedDissolution({ community }: { readonly community: Community })
     const takeDown = planTakeDown(access, { registered, unlistLinks });
     const missed = await takeDown();
     if (missed.length > 0) reportMissed(takeDown, missed);
-    else await access.changeList({ type: 'remove', communityId: community.idHex });
   });
   useEffect(() => {
     if (isLeft) finish().catch(() => {}); // The next start tries again.
