@@ -1,6 +1,7 @@
 import { Bluetooth, HatGlasses, Radio, Users } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
@@ -36,6 +37,7 @@ export function MeshHeader(props: MeshHeaderProps) {
   const { hasMembersOpen, mesh, onBack, onToggleMembers, peer, setIncognito } = props;
   const { incognito, peers, started } = mesh;
   const { formatMessage } = useAppIntl();
+  const swipes = useSwipeRailLayout();
   const nearby = useNearbyLabel(peers);
   const identity = peer && meshIdentity(peer.peerID, peer.nickname);
   const glyph = (size: string) =>
@@ -46,11 +48,11 @@ export function MeshHeader(props: MeshHeaderProps) {
     );
   return (
     <ChatHeaderBar>
-      <ChatHeaderBack label={formatMessage(MESSAGES.back)} onClick={onBack} />
+      {swipes && <ChatHeaderBack label={formatMessage(MESSAGES.back)} onClick={onBack} />}
       <ChatHeaderTitle
         glyph={glyph}
         title={identity ? <PeerName identity={identity} /> : formatMessage(MESSAGES.nearbyMesh)}
-        avatar={<Radio aria-hidden className="size-5 text-muted-foreground" />}
+        avatar={peer && <Radio aria-hidden className="size-5 text-muted-foreground" />}
         context={formatMessage(MESSAGES.title)}
       />
       <ChatHeaderActions>

@@ -34,7 +34,7 @@ export function MeshSidebar({ mesh, onOpen, room, setEnabled }: MeshSidebarProps
   return (
     <ChannelSidebarView
       title={
-        <h1 ref={room ? undefined : takeLostFocus} tabIndex={-1}>
+        <h1 ref={room ? undefined : takeLostFocus} tabIndex={-1} className="ps-1">
           {formatMessage(MESSAGES.title)}
         </h1>
       }

@@ -276,7 +276,12 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
             />
           </EarlyButton>
         )}
-        <div className={cn('relative flex min-w-0 flex-1', submitLabel && '-order-1 basis-full')}>
+        <div
+          className={cn(
+            'relative flex min-w-0 flex-1 first:ms-1.5 touch:first:ms-2.5',
+            submitLabel && '-order-1 basis-full',
+          )}
+        >
           {!draft.text && (
             <div
               aria-hidden

@@ -1,4 +1,4 @@
-import { FileText, Hash } from 'lucide-react';
+import { FileText } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
@@ -31,6 +31,7 @@ import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { attachmentOfTag, entryOf } from '#src/chat/composer/attach/attachment-entries.ts';
 import { removeUrlsFromText } from '#src/chat/composer/forwarded-media.ts';
+import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
@@ -191,21 +192,25 @@ function Destinations({ onChoose }: { readonly onChoose: (route: string) => void
         )}
         {community && channels.length > 0 && (
           <CommandGroup heading={formatMessage(MESSAGES.channels)}>
-            {channels.map((channel) => (
-              <CommandItem
-                key={channel.idHex}
-                value={`${nameOf(channel)} ${community.name} ${channel.idHex}`}
-                onSelect={() =>
-                  onChoose(buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: channel.idHex }))
-                }
-              >
-                <Hash aria-hidden />
-                <span className="truncate">{nameOf(channel)}</span>
-                <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">
-                  {community.name}
-                </span>
-              </CommandItem>
-            ))}
+            {channels.map((channel) => {
+              const { idHex, isPrivate, view } = channel;
+              const name = nameOf(channel);
+              return (
+                <CommandItem
+                  key={idHex}
+                  value={`${name} ${community.name} ${idHex}`}
+                  onSelect={() =>
+                    onChoose(buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: idHex }))
+                  }
+                >
+                  <ChannelGlyph isPrivate={isPrivate} view={view} />
+                  <span className="truncate">{name}</span>
+                  <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">
+                    {community.name}
+                  </span>
+                </CommandItem>
+              );
+            })}
           </CommandGroup>
         )}
       </CommandList>

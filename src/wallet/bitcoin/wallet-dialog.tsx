@@ -47,7 +47,7 @@ export function WalletDialog({ onOpenChange, open }: WalletDialogProps) {
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <ChromeDialogContent title={formatMessage(TEXTS.title)} aria-describedby={undefined}>
-        <h2 className="chrome-title">{formatMessage(TEXTS.title)}</h2>
+        <h2 className="chrome-title text-center">{formatMessage(TEXTS.title)}</h2>
         <WalletBody />
       </ChromeDialogContent>
     </Dialog>

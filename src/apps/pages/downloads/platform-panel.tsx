@@ -114,21 +114,23 @@ function LinuxPanel({ assets }: AssetsProps) {
   if (assets.length === 0 && !repository) return <NoBuild />;
   return (
     <>
-      <div className="flex flex-wrap gap-1.5">
-        {LINUX_REPOSITORIES.map(({ label }) => {
-          const Mark = REPOSITORY_MARKS[label] ?? LinuxMark;
-          return (
-            <OptionChip key={label} Mark={Mark} isOn={label === chosen} onChoose={() => choose(label)}>
-              {label.replace(/\s*\([^()]*\)$/, '')}
+      {LINUX_REPOSITORIES.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">
+          {LINUX_REPOSITORIES.map(({ label }) => {
+            const Mark = REPOSITORY_MARKS[label] ?? LinuxMark;
+            return (
+              <OptionChip key={label} Mark={Mark} isOn={label === chosen} onChoose={() => choose(label)}>
+                {label.replace(/\s*\([^()]*\)$/, '')}
+              </OptionChip>
+            );
+          })}
+          {appImage && (
+            <OptionChip Mark={AppImageMark} isOn={!repository} onChoose={() => choose(undefined)}>
+              AppImage
             </OptionChip>
-          );
-        })}
-        {appImage && (
-          <OptionChip Mark={AppImageMark} isOn={!repository} onChoose={() => choose(undefined)}>
-            AppImage
-          </OptionChip>
-        )}
-      </div>
+          )}
+        </div>
+      )}
       {repository ? (
         <>
           <CommandBlock commands={[...repository.setup, repository.install]} />
