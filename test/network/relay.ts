@@ -31,7 +31,7 @@ export interface RelayScript {
   readonly requestsPerMinute?: number;
   /** Refuses logins with this reason, or with the function's result for the event. */
   readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
-  /** Asks for logins only this long after a socket has opened. */
+  /** Asks for logins only this long after a socket has opened, or after the relay has begun to require them. */
   readonly asksAfterMs?: number;
   /** Takes this long to check a login, and answers requests meanwhile. */
   readonly loginMs?: number;
@@ -181,7 +181,10 @@ export class MemoryRelay implements TestRelay, EventShelf {
 
   script(change?: RelayScript): void {
     this.#script = change ? { ...this.#script, ...change } : this.#firstScript;
-    for (const client of this.#clients) client.eventsSent = 0;
+    for (const client of this.#clients) {
+      client.eventsSent = 0;
+      this.#askIfNeeded(client);
+    }
     if (this.#script.down) this.cut();
   }
 
@@ -264,6 +267,10 @@ export class MemoryRelay implements TestRelay, EventShelf {
     socket.on('close', () => this.#clients.delete(client));
     socket.on('error', () => socket.terminate());
     socket.on('message', (data) => this.#receive(client, (data as Buffer).toString()));
+    this.#askIfNeeded(client);
+  }
+
+  #askIfNeeded(client: Client): void {
     if (!this.rules && (this.#script.login ?? 'none') === 'none') return;
     if (this.#script.asksAfterMs) setTimeout(() => this.#askForLogin(client), this.#script.asksAfterMs);
     else this.#askForLogin(client);

@@ -157,6 +157,20 @@ test('events read before a reconnect or a change of the plan are not requested a
   expect(requests().length - countBefore).toBeLessThan(20);
 });
 
+test('what a relay begins to hide is read once it asks for logins', async () => {
+  const sk = generateSecretKey();
+  const channel = getPublicKey(sk);
+  registerStreamAuthKeys([{ pk: channel, sk }]);
+  const sendPages = holdPages(({ limit }) => limit !== undefined);
+  relay.add(...Array.from({ length: 300 }, (_, age) => wrap(channel, NOW - 20 - age)));
+  follow({ kinds: [1059], authors: [channel] });
+  start();
+  await expect.poll(() => arrived.size).toBe(100);
+  relay.script({ login: 'streams', asksAfterMs: 600 });
+  sendPages();
+  await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(300);
+});
+
 test('streams whose keys log in late are read as well', { timeout: 15_000 }, async () => {
   /** Like a slow device that signs many logins. */
   class SlowSocket extends WebSocket {
