@@ -39,9 +39,12 @@ export function channelCallPeople(roster: VoiceRoster, members: readonly Pubkey[
   };
 }
 
+/** Cached, because a community with thousands of members can have many channels. */
+const setOf = foldOnce((members: readonly Pubkey[]): ReadonlySet<Pubkey> => new Set(members));
+
 /** Cached, because several parts of the page show the same call, and a user who is in it sees each change of who speaks. */
 const listAnnounced = foldOnce((roster: VoiceRoster, members: readonly Pubkey[]): Announced => {
-  const known = new Set(members);
+  const known = setOf(members);
   const isMember = ({ author }: { readonly author: Pubkey }) => known.has(author);
   const present = roster.present.filter(isMember);
   const otherTransport = roster.otherTransport.filter(isMember);

@@ -3,11 +3,8 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { MediaIdentity } from '../types.ts';
 import type { Claims, VoicePresence } from './presence.ts';
 
-/**
- * By then, everybody in the call has announced themselves. For claims made before that, it can't be known which came
- * first.
- */
-const LISTENED_LONG_ENOUGH_MS = 35_000;
+/** In this time, everybody in the call announces themselves. */
+const ROUND_MS = 35_000;
 
 /**
  * Remembers in which order members have claimed connections. Anybody with the channel's key can claim the connection of
@@ -16,12 +13,20 @@ const LISTENED_LONG_ENOUGH_MS = 35_000;
 export class ClaimOrder {
   /** When this device received each claim that is still being made. */
   readonly #times = new Map<MediaIdentity, Map<Pubkey, number>>();
-  #knownFromMs = 0;
   #lastMs = 0;
+  /** Claims received until `#knownFromMs` all get this time, because it can't be known which came first. */
+  #unknownMs = 0;
+  #knownFromMs = 0;
 
   /** Call this when the device begins to listen, also after a long time without relays. */
   begin(): void {
-    if (this.#times.size === 0) this.#knownFromMs = nowMs() + LISTENED_LONG_ENOUGH_MS;
+    if (this.#times.size === 0) this.loseOrder();
+  }
+
+  /** Call this when signals may have been missed. Claims received before stay the first ones. */
+  loseOrder(): void {
+    if (nowMs() >= this.#knownFromMs) this.#unknownMs = this.#nextMs();
+    this.#knownFromMs = nowMs() + ROUND_MS;
   }
 
   /** Call this for each signal as it arrives. */
@@ -55,8 +60,8 @@ export class ClaimOrder {
 
   /** Unique, because two claims can arrive in the same millisecond. */
   #nextMs(): number {
-    if (nowMs() < this.#knownFromMs) return this.#knownFromMs;
-    this.#lastMs = Math.max(nowMs(), this.#knownFromMs + 1, this.#lastMs + 1);
+    if (nowMs() < this.#knownFromMs) return this.#unknownMs;
+    this.#lastMs = Math.max(nowMs(), this.#lastMs + 1);
     return this.#lastMs;
   }
 }

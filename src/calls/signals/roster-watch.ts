@@ -109,7 +109,9 @@ class RosterWatch {
     const { group } = channel.current;
     this.#releases = [
       lendStreamAuthKeys([group], community.relays),
-      ...community.relays.map((url) => watchGroupWraps(pool, url, group, (signal) => this.#receive(signal))),
+      ...community.relays.map((url) =>
+        watchGroupWraps(pool, url, group, (signal, _, isEarly) => this.#receive(signal, isEarly)),
+      ),
       every(CHECK_MS, () => this.#rebuild()),
       onRelaySocketOpen((url) => {
         if (community.relays.some((relay) => relay === url)) this.#listenAgain();
@@ -195,7 +197,8 @@ class RosterWatch {
     this.#listeners.notify();
   }
 
-  #receive(signal: OpenedRumorRow): void {
+  #receive(signal: OpenedRumorRow, isEarly: boolean): void {
+    if (isEarly) this.#claims.loseOrder();
     const { current, idHex } = this.#channel;
     if (signal.sealKind !== ENCRYPTED_SEAL_KIND || this.#seen.has(signal.rumorId)) return;
     try {

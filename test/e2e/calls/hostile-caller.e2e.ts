@@ -51,6 +51,8 @@ describe('a call that a member tries to disrupt', needs('livekit-server'), () =>
     for (const endMs = Date.now() + LONG_MS; Date.now() < endMs; await ines!.waitForTimeout(500)) {
       for (const page of pages) expect(await listed(page)).toEqual(people);
     }
+    await ines!.reload();
+    await showPeople(ines!);
     await joinVoice(ines!);
     await unmute(ines!);
     await hears(ines!, 'alice', 'bob', 'owner');

@@ -1,5 +1,5 @@
-// Opens signals in the order in which they arrive. Anybody with a stream's key can send any number of them, so they are
-// opened in batches: the page can render in between, and workers open the large ones.
+// Opens signals. Anybody with a stream's key can send any number of them, so they are opened in batches: the page can
+// render in between, and workers open the large ones.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -16,59 +16,82 @@ const GATHER_MS = 200;
 const MAX_REMEMBERED = 2_048;
 /** Real signals are much shorter. */
 const MAX_CONTENT = 16_384;
-/** By then, a signal no longer matters. */
-const LONGEST_WAIT_MS = 300_000;
+const LATE_MS = 2_000;
+/** By then, members have sent their signals again. */
+const LONGEST_WAIT_MS = 30_000;
+
+/** `isEarly`: older signals haven't been opened yet. */
+type Deliver = (signal: OpenedRumorRow, isEarly: boolean) => void;
 
 interface Arrival {
   readonly wrap: NostrEvent;
   readonly stream: StreamKey;
   readonly arrivedMs: number;
-  readonly deliver: (signal: OpenedRumorRow) => void;
+  /** One for each relay that has sent the signal. */
+  readonly deliver: Deliver[];
 }
 
 const opened = new BoundedMap<string, Verdict>(MAX_REMEMBERED);
-let waiting: Arrival[] = [];
+/** By event id, oldest first. */
+const waiting = new Map<string, Arrival>();
 let isOpening = false;
 
 /** Calls `deliver` once the wrap is opened, if it contains a valid signal. */
-export function openSignal(wrap: NostrEvent, stream: StreamKey, deliver: Arrival['deliver']): void {
+export function openSignal(wrap: NostrEvent, stream: StreamKey, deliver: Deliver): void {
   if (wrap.content.length > MAX_CONTENT) return;
   registerExitReset('signals', forgetSignals);
-  waiting.push({ wrap, stream, arrivedMs: steadyMs(), deliver });
+  const known = waiting.get(wrap.id);
+  if (known) known.deliver.push(deliver);
+  else waiting.set(wrap.id, { wrap, stream, arrivedMs: steadyMs(), deliver: [deliver] });
   if (!isOpening) void openWaiting();
 }
 
 function forgetSignals(): void {
   opened.clear();
-  waiting = [];
+  waiting.clear();
 }
 
 async function openWaiting(): Promise<void> {
   isOpening = true;
   try {
-    while (waiting.length > 0) {
-      const batch = waiting.splice(0, MAX_BATCH).filter(({ arrivedMs }) => steadyMs() - arrivedMs < LONGEST_WAIT_MS);
+    while (waiting.size > 0) {
+      const { batch, isEarly } = takeBatch();
       const verdicts = await openBatch(batch);
       await mapInSlices(batch, ({ deliver }, at) => {
         const verdict = verdicts[at];
-        if (verdict && !isRefusal(verdict)) deliver(verdict);
+        if (verdict && !isRefusal(verdict)) for (const each of deliver) each(verdict, isEarly);
       });
-      if (waiting.length < MAX_BATCH) await sleep(GATHER_MS);
+      if (waiting.size < MAX_BATCH) await sleep(GATHER_MS);
     }
   } finally {
     isOpening = false;
   }
 }
 
+/**
+ * Signals are opened in their order. A page that can't keep up with a flood opens the newest first, because it would
+ * otherwise notice everybody later and later.
+ */
+function takeBatch() {
+  for (const [id, { arrivedMs }] of waiting) {
+    if (steadyMs() - arrivedMs < LONGEST_WAIT_MS) break;
+    waiting.delete(id);
+  }
+  const arrivals = [...waiting.values()];
+  const isLate = arrivals[0] !== undefined && steadyMs() - arrivals[0].arrivedMs > LATE_MS;
+  const batch = isLate ? arrivals.slice(-MAX_BATCH) : arrivals.slice(0, MAX_BATCH);
+  for (const { wrap } of batch) waiting.delete(wrap.id);
+  return { batch, isEarly: isLate && waiting.size > 0 };
+}
+
 async function openBatch(batch: readonly Arrival[]): Promise<(Verdict | undefined)[]> {
   const known = batch.map(({ wrap }) => opened.get(wrap.id));
-  const unknown = new Map(batch.filter((_, at) => !known[at]).map((arrival) => [arrival.wrap.id, arrival]));
-  const arrivals = [...unknown.values()];
+  const arrivals = batch.filter((_, at) => !known[at]);
   const verdicts = await openAll(
     arrivals.map(({ wrap }) => wrap),
     arrivals.map(({ stream }) => stream),
   );
-  const news = new Map(arrivals.map(({ wrap }, at) => [wrap.id, verdicts[at]]));
-  for (const [id, verdict] of news) if (verdict) opened.set(id, verdict);
-  return batch.map(({ wrap }, at) => known[at] ?? news.get(wrap.id));
+  for (const [at, { wrap }] of arrivals.entries()) if (verdicts[at]) opened.set(wrap.id, verdicts[at]);
+  const news = verdicts.values();
+  return known.map((verdict) => verdict ?? news.next().value);
 }

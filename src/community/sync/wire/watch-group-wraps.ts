@@ -12,9 +12,9 @@ import { openSignal } from './open-signals.ts';
 type Pool = Pick<RelayPool, 'relay'>;
 /**
  * `isStored`: the relay sent the signal from its storage. Some relays store signals nevertheless and send them to later
- * subscribers.
+ * subscribers. `isEarly`: older signals haven't been opened yet, because too many have arrived.
  */
-type OnSignal = (signal: OpenedRumorRow, isStored: boolean) => void;
+type OnSignal = (signal: OpenedRumorRow, isStored: boolean, isEarly: boolean) => void;
 
 /** Collects changes for one request, as opening a channel watches several streams one after another. */
 const GATHER_MS = 50;
@@ -87,7 +87,8 @@ class RelayWatch {
 
   #receive(wrap: NostrEvent, isStored: boolean): void {
     const stream = this.#streams.get(wrap.pubkey);
-    if (stream) openSignal(wrap, stream, (signal) => this.#handlers.notify(stream.pk, signal, isStored));
+    if (!stream) return;
+    openSignal(wrap, stream, (signal, isEarly) => this.#handlers.notify(stream.pk, signal, isStored, isEarly));
   }
 
   hurry(turn?: 'bulk'): void {
