@@ -55,6 +55,7 @@ async function writeAreas(page: Page): Promise<ContentFile> {
   await page.goto(pane('settings'));
   await page.getByRole('button', { name: 'Areas' }).click();
   await page.getByRole('button', { name: 'Category', exact: true }).click();
+  await page.getByRole('button', { name: 'Add category' }).click();
   await page.getByRole('textbox', { name: 'Name' }).fill('Crafts');
   await page.getByRole('button', { name: 'Add language' }).click();
   await page.getByRole('menuitem', { name: 'Deutsch' }).click();

@@ -113,6 +113,20 @@ test('a timeline of 10,000 messages opens at the newest, and renders 30 rows', a
   expect(distanceToBottom()).toBeLessThan(1);
 });
 
+test('short messages fill the view from the first frame on that shows them', async () => {
+  const isFilled: boolean[] = [];
+  const watcher = new MutationObserver(() => {
+    if (drawn().length > 0) isFilled.push(area().scrollHeight > area().clientHeight);
+  });
+  watcher.observe(document.body, { childList: true, subtree: true });
+  const renderMessage = ({ id }: TimelineMessage) => <p {...{ [EVENT_ID]: id }}>{id}</p>;
+  const { Chat } = createTimeline({ messages: messagesOf(0, 100) }, { renderMessage });
+  await render(<Chat />);
+  await vi.waitFor(() => expect(isFilled).not.toEqual([]));
+  watcher.disconnect();
+  expect(isFilled).not.toContain(false);
+});
+
 test('scrolling through a long history does not shift the text, and renders at most 304 rows', async () => {
   await show({ messages: messagesOf(0, 2000) });
   let most = 0;

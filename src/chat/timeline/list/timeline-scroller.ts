@@ -172,6 +172,9 @@ export class TimelineScroller implements TimelineHandle {
     this.#limitOpenEnd(this.#position, this.#drawn);
     this.#noteFollowing(this.#position, this.#drawn);
     settleRows(this.#position.content);
+    const { clientHeight, scrollHeight } = this.#position.area;
+    // Renders the next step before the browser paints. Otherwise the topmost rows would appear a moment later.
+    if (drawn.hasRows && !drawn.isGrown && scrollHeight <= clientHeight) this.#grow();
     this.#frames.request('after drawing', () => {
       if (!drawn.isGrown) this.#grow();
       else this.#fillView();

@@ -96,7 +96,7 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
   );
   return (
     <Dialog open onOpenChange={(open) => !open && !isRunning && onClose()}>
-      <ChromeDialogContent title={title}>
+      <ChromeDialogContent keepsTyped title={title}>
         <ChromeDialogHeader
           icon={<MessagesSquare />}
           title={title}

@@ -5,6 +5,7 @@ import { formatDateTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
@@ -70,10 +71,12 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
           {targets.map((target) => (
             <AuditMemberChip key={target} pubkey={target} />
           ))}
-          <ValidityBadge validity={validity} />
+          <ValidityBadge validity={validity} className={cn(details.length > 0 && 'swipes:hidden')} />
         </p>
-        {details.map((detail) => (
+        {details.map((detail, index) => (
           <p key={detail} className="text-sm wrap-anywhere text-muted-foreground">
+            {/* On phones, it would take a line of its own above. */}
+            {index === 0 && <ValidityBadge validity={validity} className="me-1.5 hidden swipes:inline-flex" />}
             {detail}
           </p>
         ))}
@@ -110,7 +113,7 @@ function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
 }
 
 /** Shows whether the change is in force. */
-function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
+function ValidityBadge({ className, validity }: { readonly className: string; readonly validity: EditionValidity }) {
   const { formatMessage } = useAppIntl();
   if (validity === 'unknown') return null;
   const [label, hint, classes] = {
@@ -119,7 +122,7 @@ function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
     dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'hatch rounded-s-none ps-2.5 text-error'],
   }[validity] as [typeof VALIDITY.applied, typeof VALIDITY.appliedHint, string];
   return (
-    <Pill data-tip={formatMessage(hint)} className={classes}>
+    <Pill data-tip={formatMessage(hint)} className={cn(classes, className)}>
       {formatMessage(label)}
     </Pill>
   );

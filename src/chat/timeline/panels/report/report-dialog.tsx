@@ -115,6 +115,7 @@ function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps
   return (
     <Dialog open onOpenChange={(open) => !open && !isHeld && onClose()}>
       <ChromeDialogContent
+        keepsTyped
         title={isOfPerson ? formatMessage(MESSAGES.titleUserPlain, { name }) : title}
         hideClose={isHeld}
       >

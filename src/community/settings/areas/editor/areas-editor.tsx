@@ -6,6 +6,7 @@ import { saveBytesToDevice } from '#src/media/device/save-to-device.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
+import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
@@ -29,7 +30,7 @@ const NO_EDITS: TopicEdits = new Map();
 
 /** Editor for the areas that members can choose from. For staff. */
 export function AreasEditor() {
-  const { formatMessage, locale } = useAppIntl();
+  const { formatList, formatMessage, locale } = useAppIntl();
   const { can, community, control } = useCommunityPage();
   const { topics } = useTopics();
   const { mutateAsync: changeTopic } = useCommunityChange(community, updateTopic);
@@ -64,7 +65,17 @@ export function AreasEditor() {
       const counts = { areas: catalog?.areas.length ?? 0, topics: edits?.size ?? 0 };
       toast({ title: formatMessage(EDITOR_MESSAGES.imported, counts) });
     });
-  const addCategory = () => {
+  const [ask, question] = useQuestion();
+  const addCategory = async () => {
+    if (!categories) {
+      const kinds = formatList(AREA_KINDS.map((kind) => formatMessage(KIND_NAMES[kind])));
+      const isMeant = await ask({
+        title: formatMessage(EDITOR_MESSAGES.replaceKinds),
+        description: formatMessage(EDITOR_MESSAGES.replaceKindsHint, { kinds }),
+        confirmLabel: formatMessage(EDITOR_MESSAGES.addCategory),
+      });
+      if (!isMeant) return;
+    }
     const category = newCategory();
     change({ ...content, categories: [...(categories ?? []), category] });
     setChosen(category.id);
@@ -82,7 +93,7 @@ export function AreasEditor() {
   return (
     <div className="grid grid-cols-1 gap-4">
       <div className="sticky top-0 z-10 flex items-center gap-2 bg-background py-1">
-        <Button size="small" icon={<Plus className="size-4" />} disabled={disabled} onClick={addCategory}>
+        <Button size="small" icon={<Plus className="size-4" />} disabled={disabled} onClick={() => void addCategory()}>
           {formatMessage(EDITOR_MESSAGES.category)}
         </Button>
         <span className="flex-1" />
@@ -140,6 +151,7 @@ export function AreasEditor() {
       {(error ?? isUnreadable) && <ErrorLine>{error ?? formatMessage(AREAS_MESSAGES.loadFailed)}</ErrorLine>}
       {category && <CategoryEditor key={category.id} category={category} {...editing} />}
       {!categories && tab && <KindEditor key={tab} kind={tab as AreaKind} {...editing} />}
+      {question}
     </div>
   );
 }

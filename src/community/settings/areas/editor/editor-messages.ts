@@ -2,6 +2,12 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
 export const EDITOR_MESSAGES = messageDescriptorMap({
   category: { id: 'areasEditor.category', defaultMessage: 'Category' },
+  addCategory: { id: 'areasEditor.addCategory', defaultMessage: 'Add category' },
+  replaceKinds: { id: 'areasEditor.replaceKinds', defaultMessage: 'Use your own categories?' },
+  replaceKindsHint: {
+    id: 'areasEditor.replaceKindsHint',
+    defaultMessage: 'They replace {kinds}. What these contain is kept, but nobody can choose it anymore.',
+  },
   states: { id: 'areasEditor.states', defaultMessage: 'States' },
   placement: { id: 'areasEditor.placement', defaultMessage: 'Placement' },
   interests: { id: 'areasEditor.interests', defaultMessage: 'Interests' },
