@@ -61,7 +61,7 @@ export function AmountField(props: AmountFieldProps) {
     <div className="grid gap-4">
       <div className="flex min-h-14 items-center justify-center">
         {editing ? (
-          <label className={cn('flex items-baseline gap-1.5', classes)}>
+          <label className={cn('flex items-baseline', !isUsd && 'gap-1.5', classes)}>
             {isUsd && '$'}
             <input
               ref={input}
@@ -77,7 +77,7 @@ export function AmountField(props: AmountFieldProps) {
               onChange={(event) => onValueChange(event.currentTarget.value)}
               onKeyDown={closeByEnter}
               onBlur={close}
-              className="max-w-52 appearance-none bg-transparent text-center outline-none [&::-webkit-inner-spin-button]:appearance-none"
+              className="max-w-52 appearance-none bg-transparent text-start outline-none [&::-webkit-inner-spin-button]:appearance-none"
               style={{ width: `${Math.max(2, String(value).length + 1)}ch` }}
             />
             {!isUsd && unit}

@@ -234,8 +234,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
       <div ref={setTray} />
       <div
         className={cn(
-          'flex items-end gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden',
-          submitLabel && 'flex-wrap',
+          'flex gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden',
+          submitLabel ? 'flex-wrap items-center' : 'items-end',
         )}
       >
         {props.attachments && (
@@ -279,7 +279,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         <div
           className={cn(
             'relative flex min-w-0 flex-1 first:ms-1.5 touch:first:ms-2.5',
-            submitLabel && '-order-1 basis-full',
+            submitLabel && '-order-1 ms-0.5 basis-full touch:ms-1.5',
           )}
         >
           {!draft.text && (

@@ -10,11 +10,7 @@ export function ZapDialog(props: ZapDialogImplProps) {
   const { formatMessage } = useAppIntl();
   return (
     <Dialog open onOpenChange={props.onDone}>
-      <DialogContent
-        hideClose
-        aria-describedby={undefined}
-        className="grid max-h-[95dvh] w-[425px] max-w-full gap-4 overflow-y-auto"
-      >
+      <DialogContent hideClose aria-describedby={undefined} className="max-w-[425px]">
         <DialogTitle className="sr-only">{formatMessage(TITLE)}</DialogTitle>
         <ZapDialogImpl {...props} />
       </DialogContent>

@@ -94,14 +94,14 @@ export function CommunitySettingsPane() {
   }));
   return (
     <>
-      <PillTabs tabs={tabs} value={tab?.id ?? ''} onChange={setChosen} className="flex-none px-3" />
+      <PillTabs tabs={tabs} value={tab?.id ?? ''} onChange={setChosen} className="flex-none px-4 swipes:px-3" />
       <ScrollArea
         key={tab?.id}
         ref={takeLostFocus}
         aria-label={tab ? formatMessage(tab.label) : ''}
-        className="flex min-h-0 flex-1 flex-col px-3 pb-6 md:px-5"
+        className="flex min-h-0 flex-1 flex-col px-4 pb-6 swipes:px-3"
       >
-        <div className="mx-auto flex w-full max-w-2xl flex-1 flex-col pt-2">
+        <div className="flex w-full max-w-2xl flex-1 flex-col pt-2">
           <Suspense fallback={<AwaitedPage />}>{tab && <tab.Part />}</Suspense>
         </div>
       </ScrollArea>

@@ -1,4 +1,4 @@
-import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
+import { MessageCircle, Server, Settings } from 'lucide-react';
 import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 import { usePinnedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
@@ -24,6 +24,7 @@ import {
 import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { ChannelGlyph, type ChannelGlyphProps } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -188,9 +189,9 @@ export function QuickSwitcherDialog({ onClose, onText, text }: QuickSwitcherDial
         )}
         {showsChannels && rooms.length > 0 && (
           <CommandGroup heading={formatMessage(HEADINGS.channels)}>
-            {rooms.map(({ id, name, path, space }) => (
+            {rooms.map(({ id, isPrivate, name, path, space, view }) => (
               <CommandItem key={path} value={`${name} ${space} ${id}`} onSelect={() => go(path)}>
-                <Hash aria-hidden />
+                <ChannelGlyph isPrivate={isPrivate} view={view} />
                 <span className="truncate">{name}</span>
                 <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">{space}</span>
               </CommandItem>
@@ -256,13 +257,17 @@ interface Place {
   readonly path: string;
 }
 
+interface Room extends Place, Pick<ChannelGlyphProps, 'isPrivate' | 'view'> {
+  readonly space: string;
+}
+
 /** The account's community and servers, with their channels. */
 function listPlaces(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
   channelName: (channel: CommunityChannel) => string,
   servers: readonly JoinedServer[],
-): { readonly rooms: readonly (Place & { readonly space: string })[]; readonly spaces: readonly Place[] } {
+): { readonly rooms: readonly Room[]; readonly spaces: readonly Place[] } {
   const inCommunity = community && ({ kind: 'tavrine', communityId: community.idHex } as const);
   return {
     spaces: [
@@ -278,15 +283,15 @@ function listPlaces(
     rooms: [
       ...(community && inCommunity
         ? channels.map((channel) => {
-            const id = channel.idHex;
+            const { idHex: id, isPrivate, view } = channel;
             const path = buildRoutePath({ ...inCommunity, channelId: id });
-            return { id, name: channelName(channel), space: community.name, path };
+            return { id, isPrivate, view, name: channelName(channel), space: community.name, path };
           })
         : []),
       ...servers.flatMap(({ groups, name: space, relay }) => {
         const { forums, streams } = planSections(groups, NOBODY);
-        return [...streams, ...forums].map(({ id, name }) => {
-          return { id, name, space, path: buildRoutePath({ kind: 'nip29', relayUrl: relay, groupId: id }) };
+        return [...streams, ...forums].map(({ id, isPrivate, name }) => {
+          return { id, isPrivate, name, space, path: buildRoutePath({ kind: 'nip29', relayUrl: relay, groupId: id }) };
         });
       }),
     ],

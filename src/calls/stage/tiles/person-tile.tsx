@@ -16,7 +16,7 @@ export type TileView = 'small' | 'large' | 'whole' | 'self';
 const SIZES = {
   large: 'size-[min(7rem,55cqh)]!',
   largeCamera: 'size-[min(6rem,55cqh)]!',
-  small: 'size-[min(55cqh,max(4rem,25cqh))]!',
+  small: 'size-[min(40cqh,max(4rem,25cqh))]!',
 };
 
 /** In low tiles, the name would cover the face. */

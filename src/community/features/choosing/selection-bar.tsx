@@ -46,42 +46,44 @@ export function SelectionBar() {
       >
         {formatMessage(MESSAGES.short, { count })}
       </span>
-      <Button
-        {...common}
-        icon={<MessagesSquare />}
-        title={formatMessage(DIALOG_TEXTS.title)}
-        onClick={() => open({ kind: 'editDialog', messages })}
-      >
-        {formatMessage(MESSAGES.dialog)}
-      </Button>
-      {allowed && (
-        <>
-          <Button
-            {...common}
-            icon={<FolderInput />}
-            title={formatMessage(TOPIC_TEXTS.moveTitle)}
-            onClick={() => open({ kind: 'placeMessages', operation: 'set', messages })}
-          >
-            {formatMessage(MESSAGES.move)}
-          </Button>
-          <Button
-            {...common}
-            icon={<FolderPlus />}
-            title={formatMessage(TOPIC_TEXTS.addTopics)}
-            onClick={() => open({ kind: 'placeMessages', operation: 'add', messages })}
-          >
-            {formatMessage(MESSAGES.add)}
-          </Button>
-        </>
-      )}
-      <Button
-        {...common}
-        icon={<Trash2 />}
-        title={formatMessage(MESSAGES.delete)}
-        onClick={() => open({ kind: 'deleteMessages', messages })}
-      >
-        {formatMessage(COMMON_MESSAGES.delete)}
-      </Button>
+      <div className="flex gap-1.5 swipes:order-1 swipes:w-full swipes:flex-wrap swipes:[&_svg]:hidden swipes:*:flex-1">
+        <Button
+          {...common}
+          icon={<MessagesSquare />}
+          title={formatMessage(DIALOG_TEXTS.title)}
+          onClick={() => open({ kind: 'editDialog', messages })}
+        >
+          {formatMessage(MESSAGES.dialog)}
+        </Button>
+        {allowed && (
+          <>
+            <Button
+              {...common}
+              icon={<FolderInput />}
+              title={formatMessage(TOPIC_TEXTS.moveTitle)}
+              onClick={() => open({ kind: 'placeMessages', operation: 'set', messages })}
+            >
+              {formatMessage(MESSAGES.move)}
+            </Button>
+            <Button
+              {...common}
+              icon={<FolderPlus />}
+              title={formatMessage(TOPIC_TEXTS.addTopics)}
+              onClick={() => open({ kind: 'placeMessages', operation: 'add', messages })}
+            >
+              {formatMessage(MESSAGES.add)}
+            </Button>
+          </>
+        )}
+        <Button
+          {...common}
+          icon={<Trash2 />}
+          title={formatMessage(MESSAGES.delete)}
+          onClick={() => open({ kind: 'deleteMessages', messages })}
+        >
+          {formatMessage(COMMON_MESSAGES.delete)}
+        </Button>
+      </div>
       <Button size="small" variant="ghost" onClick={() => choose?.(undefined)}>
         {formatMessage(COMMON_MESSAGES.cancel)}
       </Button>

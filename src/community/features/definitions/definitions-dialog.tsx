@@ -11,6 +11,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
+import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
@@ -247,9 +248,7 @@ function DefinitionForm(props: DefinitionFormProps) {
         if (!isRunning) void submit();
       }}
     >
-      <label htmlFor={id} className="text-sm">
-        {formatMessage(MESSAGES.scope)}
-      </label>
+      <Label htmlFor={id}>{formatMessage(MESSAGES.scope)}</Label>
       <Select
         value={scope}
         disabled={isRunning || editing !== undefined}

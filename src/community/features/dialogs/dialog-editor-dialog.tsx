@@ -150,7 +150,7 @@ function ExistingDialogs({ dialogs, isLoading, isRunning, onAdd }: ExistingDialo
   const shown = dialogs.filter(({ title }) => title.toLocaleLowerCase(locale).includes(wanted));
   return (
     <fieldset disabled={isRunning} className="grid min-w-0 gap-2 border-b border-line pb-4">
-      <legend className="mb-1 text-sm">{formatMessage(MESSAGES.existing)}</legend>
+      <legend className="mb-1 font-medium">{formatMessage(MESSAGES.existing)}</legend>
       <SearchField placeholder={formatMessage(MESSAGES.searchExisting)} value={search} onChange={setSearch} />
       <div className="frame cut max-h-44 overflow-y-auto rounded-sm p-1">
         <RowBlocks items={shown} rowHeight="2.25rem" rowsDiffer>
@@ -220,7 +220,7 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
         onSave({ before, title, topicIds, tags: normalizeDialogTags(tags.split(',')), color, upload });
       }}
     >
-      <label className="grid gap-1 text-sm">
+      <label className="grid gap-1 font-medium">
         {formatMessage(MESSAGES.name)}
         <Input
           value={title}
@@ -233,8 +233,8 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
       </label>
       <DialogImageChoice picture={picture} disabled={isRunning} onChange={setPicture} />
       <fieldset disabled={isRunning}>
-        <legend className="mb-1 text-sm">{formatMessage(MESSAGES.color)}</legend>
-        <div className="-mx-1 flex flex-wrap gap-1 touch:-mx-2.5">
+        <legend className="mb-1 font-medium">{formatMessage(MESSAGES.color)}</legend>
+        <div className="-mx-1 flex flex-wrap gap-1 touch:-mx-2.5 swipes:max-w-50">
           {COLOR_NAMES.map((name, index) => (
             <button
               key={index}
@@ -249,7 +249,7 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
           ))}
         </div>
       </fieldset>
-      <label className="grid gap-1 text-sm">
+      <label className="grid gap-1 font-medium">
         {formatMessage(DIALOG_TEXTS.tags)}
         <Input
           value={tags}

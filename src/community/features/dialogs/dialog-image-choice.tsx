@@ -52,8 +52,12 @@ export function DialogImageChoice({ disabled, onChange, picture }: DialogImageCh
     onChange(next);
   };
   return (
-    <div role="group" aria-label={formatMessage(MESSAGES.image)} className="flex flex-wrap items-center gap-3">
-      <span className="w-full text-sm">{formatMessage(MESSAGES.image)}</span>
+    <div
+      role="group"
+      aria-label={formatMessage(MESSAGES.image)}
+      className="flex flex-wrap items-center gap-x-3 gap-y-1"
+    >
+      <span className="w-full font-medium">{formatMessage(MESSAGES.image)}</span>
       {src && <img src={src} alt="" className="size-16 rounded-sm object-cover" />}
       <label className="btn cut cursor-pointer has-focus-visible:outline-2 has-focus-visible:-outline-offset-3 has-disabled:opacity-60">
         {formatMessage(hasPicture ? COMMON_MESSAGES.edit : COMMON_MESSAGES.add)}

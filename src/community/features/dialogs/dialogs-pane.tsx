@@ -79,11 +79,9 @@ function DialogList() {
       aria-label={formatMessage(DIALOG_TEXTS.title)}
       className="flex min-h-0 flex-1 flex-col gap-3 p-4 swipes:p-3"
     >
-      <header className="flex flex-wrap items-start justify-between gap-3">
-        <div className="min-w-0">
-          <h2 className="text-lg font-semibold">{formatMessage(DIALOG_TEXTS.title)}</h2>
-          <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
-        </div>
+      <header className="flex flex-wrap items-center gap-3">
+        <h2 className="sr-only">{formatMessage(DIALOG_TEXTS.title)}</h2>
+        <p className="min-w-0 flex-[1_1_12rem] text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
         {me && (
           <Button icon={<Plus />} onClick={() => openDialog({ kind: 'editDialog', messages: [] })}>
             {formatMessage(DIALOG_TEXTS.create)}

@@ -104,7 +104,7 @@ export function ForumFeed(props: ForumFeedProps) {
             ]}
           />
           {onNewPost && (
-            <Button ref={props.newPostRef} variant="primary" icon={<Plus />} onClick={onNewPost}>
+            <Button ref={props.newPostRef} variant="primary" icon={<Plus />} onClick={onNewPost} className="me-1">
               {formatMessage(MESSAGES.newPost)}
             </Button>
           )}

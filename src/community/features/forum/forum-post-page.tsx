@@ -164,7 +164,7 @@ function PostWithComments(props: PostWithCommentsProps) {
   const isPostOpen = answering?.id === post.id;
   return (
     <ScrollArea ref={area} aria-label={title ?? formatMessage(MESSAGES.comments)} className="min-h-0 flex-1">
-      <div className="mx-auto max-w-3xl py-3">
+      <div className="max-w-3xl py-3">
         <Button variant="ghost" icon={<ArrowLeft />} onClick={onBack} className="ms-0.5 swipes:-ms-0.5">
           {formatMessage(FORUM_TEXTS.allPosts)}
         </Button>

@@ -61,7 +61,7 @@ export function NewPostPane({ channelName, onClose, onSubmit, transport, writing
   };
   return (
     <ScrollArea ref={pane} aria-labelledby={headingId} className="min-h-0 flex-1 py-3">
-      <div className="mx-auto max-w-3xl">
+      <div className="max-w-3xl">
         <Button variant="ghost" icon={<ArrowLeft />} onClick={onClose} className="ms-0.5 swipes:-ms-0.5">
           {formatMessage(FORUM_TEXTS.allPosts)}
         </Button>

@@ -43,7 +43,7 @@ export function NowStrip({ liveDialogs, onOpenDialogs }: NowStripProps) {
   const titleOf = (text: (typeof facts)[number]['text'], count: number) =>
     formatMessage(text, { count: formatNumber(count) });
   return (
-    <section aria-label={formatMessage(PULSE_MESSAGES.now)} className="grid gap-1">
+    <section aria-label={formatMessage(PULSE_MESSAGES.now)} className="grid flex-[1_1_12rem] gap-1">
       <p className="flex flex-wrap items-center gap-2">
         <span className="caps">{formatMessage(PULSE_MESSAGES.now)}</span>
         {facts.map(({ count, open, text }) => (

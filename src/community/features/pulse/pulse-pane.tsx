@@ -76,12 +76,9 @@ export function PulsePane() {
   const isQuiet = feed.count === 0 && discussions.length === 0;
   return (
     <FeedFrame>
-      <div className="@container mx-auto grid w-full max-w-5xl grid-cols-1 gap-6 px-4 pt-2 swipes:px-3">
+      <div className="@container grid w-full max-w-5xl grid-cols-1 gap-6 px-4 pt-2 swipes:px-3">
         <div className="grid grid-cols-1 gap-3">
-          <header className="flex flex-wrap items-center justify-between gap-3">
-            <h2 className="text-lg font-semibold">{formatMessage(PULSE_MESSAGES.title)}</h2>
-            <PeriodPicker period={choice.period} onPeriodChange={choice.setPeriod} />
-          </header>
+          <h2 className="sr-only">{formatMessage(PULSE_MESSAGES.title)}</h2>
           {(!isOnline || history.isOffline) && (
             <p role="status" className="flex items-center gap-2">
               <WifiOff aria-hidden className="size-4" />
@@ -91,15 +88,20 @@ export function PulsePane() {
               </Button>
             </p>
           )}
-          <NowStrip
-            liveDialogs={live.length}
-            onOpenDialogs={() =>
-              setList({
-                title: formatMessage(PULSE_MESSAGES.nowDialogs, { count: live.length }),
-                entries: live.flatMap(({ discussion, reply }) => entryOf(discussion, reply)),
-              })
-            }
-          />
+          <div className="flex flex-wrap items-start gap-3">
+            <NowStrip
+              liveDialogs={live.length}
+              onOpenDialogs={() =>
+                setList({
+                  title: formatMessage(PULSE_MESSAGES.nowDialogs, { count: live.length }),
+                  entries: live.flatMap(({ discussion, reply }) => entryOf(discussion, reply)),
+                })
+              }
+            />
+            <div className="ms-auto">
+              <PeriodPicker period={choice.period} onPeriodChange={choice.setPeriod} />
+            </div>
+          </div>
         </div>
         <Statistics choice={choice} pulse={pulse} onOpenList={setList} />
         <Tiles

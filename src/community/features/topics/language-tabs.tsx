@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { LANGUAGES } from '#src/i18n/languages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import {
@@ -29,14 +30,16 @@ export function LanguageTabs({ disabled, languages, onChange, value }: LanguageT
   const { formatMessage } = useAppIntl();
   const others = LANGUAGES.filter(({ code }) => !languages.includes(code));
   return (
-    <div className="flex flex-wrap items-center gap-1.5">
-      <SegmentedChoice
-        label={formatMessage(MESSAGES.language)}
-        value={value}
-        onChange={onChange}
-        disabled={disabled}
-        options={languages.map((code) => ({ value: code, label: code.toUpperCase() }))}
-      />
+    <div className={cn('flex flex-wrap items-center gap-1.5', languages.length === 0 && '-ms-2 touch:-ms-3')}>
+      {languages.length > 0 && (
+        <SegmentedChoice
+          label={formatMessage(MESSAGES.language)}
+          value={value}
+          onChange={onChange}
+          disabled={disabled}
+          options={languages.map((code) => ({ value: code, label: code.toUpperCase() }))}
+        />
+      )}
       {others.length > 0 && (
         <DropdownMenu>
           <DropdownMenuTrigger asChild>

@@ -23,7 +23,7 @@ export function TopicChoice({ chosen, disabled = false, onChange, topics }: Topi
     .filter(({ path }) => path.toLocaleLowerCase(locale).includes(wanted));
   return (
     <fieldset disabled={disabled} className="grid min-w-0 gap-2">
-      <legend className="mb-1 text-sm">{formatMessage(TOPIC_TEXTS.title)}</legend>
+      <legend className="mb-1 font-medium">{formatMessage(TOPIC_TEXTS.title)}</legend>
       <SearchField placeholder={formatMessage(TOPIC_TEXTS.search)} value={search} onChange={setSearch} />
       <div className="frame cut max-h-56 overflow-y-auto rounded-sm p-1">
         {rows.map(({ id, path }) => (

@@ -164,7 +164,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
             onChange={(event) => change({ description: event.currentTarget.value })}
           />
           <Translations {...{ description, descriptions, name, names, change }} disabled={isRunning} />
-          <label className="grid gap-1 text-sm">
+          <label className="grid gap-1 font-medium">
             {formatMessage(MESSAGES.parent)}
             <Select
               value={parentId ?? NO_PARENT}
@@ -219,7 +219,7 @@ function Translations({ change, description, descriptions, disabled, name, names
   const languages = chosen && !written.includes(chosen) ? [...written, chosen] : written;
   return (
     <fieldset className="grid gap-2">
-      <legend className="mb-1 text-sm">{formatMessage(MESSAGES.translations)}</legend>
+      <legend className="mb-1 font-medium">{formatMessage(MESSAGES.translations)}</legend>
       <LanguageTabs languages={languages} value={chosen} onChange={setChosen} disabled={disabled} />
       {chosen && (
         <>

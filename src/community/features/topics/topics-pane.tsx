@@ -96,14 +96,15 @@ export function TopicsPane() {
       aria-label={formatMessage(TOPIC_TEXTS.title)}
       className="flex min-h-0 flex-1 flex-col gap-3 p-4 swipes:p-3"
     >
-      <header className="flex flex-wrap items-start justify-between gap-3">
-        <div className="min-w-0">
+      <header className="flex flex-wrap items-center gap-3">
+        <div className="min-w-0 flex-[1_1_12rem]">
           <h2
             // The button that had the focus may be gone, so the heading takes it.
             key={selected?.id}
             ref={takeLostFocus}
             tabIndex={-1}
-            className="truncate text-lg font-semibold"
+            // The page's header already shows the title of the first level.
+            className={selected ? 'truncate text-lg font-semibold' : 'sr-only'}
           >
             {selected ? topicDisplayName(selected, locale) : formatMessage(TOPIC_TEXTS.title)}
           </h2>

@@ -5,7 +5,6 @@ import { formatDateTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
@@ -71,12 +70,9 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
           {targets.map((target) => (
             <AuditMemberChip key={target} pubkey={target} />
           ))}
-          <ValidityBadge validity={validity} className={cn(details.length > 0 && 'swipes:hidden')} />
         </p>
-        {details.map((detail, index) => (
+        {details.map((detail) => (
           <p key={detail} className="text-sm wrap-anywhere text-muted-foreground">
-            {/* On phones, it would take a line of its own above. */}
-            {index === 0 && <ValidityBadge validity={validity} className="me-1.5 hidden swipes:inline-flex" />}
             {detail}
           </p>
         ))}
@@ -88,13 +84,16 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
       >
         <Braces className="size-4" />
       </IconButton>
-      <time
-        dateTime={toIsoTimestamp(createdAt)}
-        data-tip={formatDateTime(createdAt)}
-        className="text-xs text-muted-foreground"
-      >
-        <ShortAge since={createdAt} />
-      </time>
+      <div className="flex flex-none flex-col items-end">
+        <time
+          dateTime={toIsoTimestamp(createdAt)}
+          data-tip={formatDateTime(createdAt)}
+          className="text-xs leading-5 text-muted-foreground"
+        >
+          <ShortAge since={createdAt} />
+        </time>
+        <ValidityBadge validity={validity} />
+      </div>
     </li>
   );
 }
@@ -113,7 +112,7 @@ function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
 }
 
 /** Shows whether the change is in force. */
-function ValidityBadge({ className, validity }: { readonly className: string; readonly validity: EditionValidity }) {
+function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
   const { formatMessage } = useAppIntl();
   if (validity === 'unknown') return null;
   const [label, hint, classes] = {
@@ -122,7 +121,7 @@ function ValidityBadge({ className, validity }: { readonly className: string; re
     dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'hatch rounded-s-none ps-2.5 text-error'],
   }[validity] as [typeof VALIDITY.applied, typeof VALIDITY.appliedHint, string];
   return (
-    <Pill data-tip={formatMessage(hint)} className={cn(classes, className)}>
+    <Pill data-tip={formatMessage(hint)} className={classes}>
       {formatMessage(label)}
     </Pill>
   );

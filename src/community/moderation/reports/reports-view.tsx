@@ -94,7 +94,7 @@ function ReportCard({ report: { messageText, reporter, rumor } }: { readonly rep
       <p className="flex flex-wrap items-center gap-2">
         {person ? <PersonAvatar pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
         <strong>{person ? <UserName pubkey={person} /> : formatMessage(MESSAGES.unknown)}</strong>
-        <Pill className="max-w-full">
+        <Pill className="max-w-full text-foreground">
           <span className="truncate">{reportReasonLabel(reason)}</span>
         </Pill>
       </p>

@@ -134,9 +134,9 @@ export function SuspiciousActivityView() {
   const travelers = useTimeTravelers();
   const actions = useRemoval();
   return (
-    <ScrollArea aria-label={formatMessage(MESSAGES.title)} className="flex min-h-0 flex-1 flex-col px-4 py-4">
-      <div className="mx-auto flex w-full max-w-2xl flex-1 flex-col gap-8">
-        <h2 className="text-lg font-semibold">{formatMessage(MESSAGES.title)}</h2>
+    <ScrollArea aria-label={formatMessage(MESSAGES.title)} className="flex min-h-0 flex-1 flex-col p-4 swipes:p-3">
+      <div className="flex w-full max-w-2xl flex-1 flex-col gap-8">
+        <h2 className="sr-only">{formatMessage(MESSAGES.title)}</h2>
         {!watchdog.alert && travelers.length === 0 && (
           <EmptyState icon={<ShieldCheck />}>{formatMessage(MESSAGES.allClear)}</EmptyState>
         )}

@@ -5,7 +5,7 @@ export function ChannelBeginning() {
   const { glyph, title, topic } = useChannelHeading();
   return (
     <div className="-order-1 min-h-0 flex-1 [container-type:size]">
-      <div className="hidden h-full flex-col justify-end gap-1 px-4 pb-2 [@container(min-height:12rem)]:flex">
+      <div className="hidden h-full flex-col justify-end gap-1 px-4 pb-2 swipes:px-3 [@container(min-height:12rem)]:flex">
         <span className="cut mb-2 grid size-14 place-items-center bg-wash-2 text-muted-foreground">
           {glyph('size-7')}
         </span>

@@ -58,7 +58,7 @@ export function AllMessagesPane() {
           size="small"
           icon={<CheckCheck />}
           onClick={markAllRead}
-          className="mr-4 flex-none self-end"
+          className="me-4 flex-none self-end swipes:me-3"
         >
           {formatMessage(MESSAGES.markAllRead)}
         </Button>

@@ -70,7 +70,7 @@ function Threads({ community }: { readonly community: Community }) {
         ) : (
           <AggregateMessage message={root} onJump={open} />
         )}
-        <div className="pl-16">
+        <div className="ps-16 swipes:ps-15">
           <ThreadSummary count={replyCount} participants={participants} lastReplyAt={lastReplyAt} onClick={open} />
         </div>
       </article>

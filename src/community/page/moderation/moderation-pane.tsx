@@ -112,17 +112,17 @@ export function ModerationPane() {
   });
   return (
     <>
-      <nav aria-label={formatMessage(MESSAGES.views)} className="flex-none px-2">
+      <nav aria-label={formatMessage(MESSAGES.views)} className="flex-none px-3 swipes:px-2">
         <PillTabs tabs={tabs} value={page.view as TavrinePane} onChange={page.openPane} />
       </nav>
       <ScrollArea
         key={shown}
         ref={takeLostFocus}
         aria-label={formatMessage(MESSAGES.views)}
-        className="flex min-h-0 flex-1 scroll-pb-20 flex-col px-3 pb-4 md:px-5"
+        className="flex min-h-0 flex-1 scroll-pb-20 flex-col px-4 pb-4 swipes:px-3"
       >
         {view ? (
-          <div className="mx-auto flex w-full max-w-4xl flex-1 flex-col pt-2">
+          <div className="flex w-full max-w-5xl flex-1 flex-col pt-2">
             <Suspense fallback={<AwaitedPage />}>
               <view.Part />
             </Suspense>

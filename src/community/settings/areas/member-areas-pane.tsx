@@ -26,8 +26,8 @@ export function MemberAreasPane() {
   const nameOf = useSectionName();
   const sections: readonly FacetSection[] = catalog.categories ?? ['about', ...AREA_KINDS];
   return (
-    <ScrollArea aria-label={formatMessage(AREAS_MESSAGES.profile)} className="@container min-h-0 flex-1 p-4">
-      <div className="mx-auto grid max-w-5xl items-start gap-6 @3xl:grid-cols-[1fr_18rem]">
+    <ScrollArea aria-label={formatMessage(AREAS_MESSAGES.profile)} className="@container min-h-0 flex-1 p-4 swipes:p-3">
+      <div className="grid max-w-5xl items-start gap-6 @3xl:grid-cols-[1fr_18rem]">
         <div className="grid min-w-0 gap-7">
           {hasFailed && <ErrorLine>{formatMessage(AREAS_MESSAGES.loadFailed)}</ErrorLine>}
           {!isReady && ['a', 'b', 'c'].map((key) => <Skeleton key={key} className="h-32 rounded-sm" />)}

@@ -184,7 +184,7 @@ export function ZapDialogImpl({ mayComment = true, onDone, sendZap, target }: Za
   return (
     <>
       <header className="flex min-h-8 items-center gap-1">
-        <h2 className="chrome-title min-w-0 truncate">{title()}</h2>
+        <h2 className="chrome-title min-w-0 truncate has-[>button]:-ms-2">{title()}</h2>
         {sendZap && isChoosing && method?.id === 'lightning' && (
           <SettingsInfo label={formatMessage(TEXTS.howPrivateZapsWork)}>
             {formatMessage(TEXTS.privateExplainer)}
@@ -225,7 +225,7 @@ function MethodMenu({ current, onPick, options }: MethodMenuProps) {
   const { formatMessage } = useAppIntl();
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger className="-ms-2 flex items-center gap-2 rounded-md px-2 py-1 hover:bg-wash-2">
+      <DropdownMenuTrigger className="flex items-center gap-2 rounded-md px-2 py-1 lowercase hover:bg-wash-2">
         <span className="sr-only">{formatMessage(TEXTS.switchMethod)}</span>
         <PaymentMethodIcon method={current.def} className="size-5" />
         <MethodTitle method={current} />

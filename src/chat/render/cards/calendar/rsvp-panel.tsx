@@ -55,7 +55,7 @@ export function RsvpPanel({ tally, canRsvp, isSettingRsvp, onSet }: RsvpPanelPro
   return (
     <div className="grid gap-2">
       {canRsvp && (
-        <div className="grid grid-cols-3 gap-1.5">
+        <div className="flex flex-wrap gap-1.5">
           {ANSWERS.map(({ status, icon: Icon, label, tone }) => (
             <button
               key={status}
@@ -63,7 +63,7 @@ export function RsvpPanel({ tally, canRsvp, isSettingRsvp, onSet }: RsvpPanelPro
               aria-pressed={tally.mine === status}
               disabled={isSettingRsvp}
               className={cn(
-                'flex h-8 items-center justify-center gap-1.5 rounded-md border border-line text-sm font-medium hover:bg-wash aria-pressed:border-current touch:h-11',
+                'flex h-8 flex-[1_0_auto] items-center justify-center gap-1.5 rounded-md border border-line px-1.5 text-sm font-medium hover:bg-wash aria-pressed:border-current touch:h-11',
                 tone,
               )}
               onClick={() => onSet(status)}

@@ -23,9 +23,9 @@ export function EventJsonDialog({ onClose, source, description }: EventJsonDialo
   const { formatMessage } = useAppIntl();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="grid w-2xl max-w-full gap-4">
+      <DialogContent className="max-w-2xl">
         <DialogHeader>
-          <DialogTitle className="chrome-title flex items-center gap-2">
+          <DialogTitle className="chrome-title flex items-center justify-center gap-2 sm:justify-start">
             <Braces aria-hidden className="size-5" />
             {formatMessage(MESSAGES.title)}
           </DialogTitle>

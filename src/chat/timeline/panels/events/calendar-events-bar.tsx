@@ -112,14 +112,14 @@ function CalendarEventRow({ canModerate, event, isCurrent, onDelete, onEdit, onO
   const { formatMessage } = useAppIntl();
   const Glyph = event.kind === CALENDAR_TIME_KIND ? CalendarClock : Calendar;
   return (
-    <li className="group flex items-center gap-1 rounded-md ps-2 pe-1 hover:bg-wash">
+    <li className="group flex items-center gap-1 rounded-md px-2 hover:bg-wash swipes:px-1">
       <button type="button" className="flex min-w-0 flex-1 items-center gap-3 py-1.5 text-start" onClick={onOpen}>
         <Glyph aria-hidden className={cn('size-4.5 flex-none', isCurrent ? 'text-warning' : 'text-muted-foreground')} />
         <span className="min-w-0">
-          <span dir="auto" className={cn('block truncate font-medium', !isCurrent && 'text-muted-foreground')}>
+          <span dir="auto" className={cn('line-clamp-2 font-medium', !isCurrent && 'text-muted-foreground')}>
             {event.title}
           </span>
-          <span className="num block truncate text-sm text-muted-foreground">{formatCalendarTime(event)}</span>
+          <span className="num block text-sm text-muted-foreground">{formatCalendarTime(event)}</span>
         </span>
       </button>
       {onEdit && <RowAction icon={Pencil} label={formatMessage(MESSAGES.editEvent)} onClick={() => onEdit(event)} />}

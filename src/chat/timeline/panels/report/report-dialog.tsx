@@ -127,7 +127,7 @@ function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps
         />
         <div className="grid grid-cols-1 gap-3">
           <div className="grid grid-cols-1 gap-1.5">
-            <span id={reasonId} className="text-sm font-medium">
+            <span id={reasonId} className="font-medium">
               {formatMessage(MESSAGES.reason)}
             </span>
             <Select value={reason ?? ''} onValueChange={(value) => setReason(value as ReportReason)}>
@@ -144,7 +144,7 @@ function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps
             </Select>
           </div>
           <div className="grid grid-cols-1 gap-1.5">
-            <label htmlFor={commentId} className="text-sm font-medium">
+            <label htmlFor={commentId} className="font-medium">
               {formatMessage(MESSAGES.details)}
             </label>
             <Textarea

@@ -21,7 +21,7 @@ export interface ThreadHeaderProps {
 export function ThreadHeader({ title, count, expanded, onExpand, onClose }: ThreadHeaderProps) {
   const { formatMessage } = useAppIntl();
   return (
-    <header className="flex h-12 flex-none items-center gap-1 border-b border-chrome-divider ps-4 pe-2 touch:h-13">
+    <header className="flex h-12 flex-none items-center gap-1 border-b border-chrome-divider ps-4 pe-2 touch:h-13 swipes:ps-3">
       <h2 className="min-w-0 flex-1 truncate text-base font-semibold">
         {title}
         {count > 0 && <span className="num text-muted-foreground"> · {count}</span>}

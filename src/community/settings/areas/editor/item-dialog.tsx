@@ -192,7 +192,7 @@ function PlaceChoice({ canBeNone, label, onChange, options, value }: PlaceChoice
   const { formatMessage } = useAppIntl();
   const chosen = options.some(({ id }) => id === value) ? value : undefined;
   return (
-    <label className="grid gap-1 text-sm">
+    <label className="grid gap-1 font-medium">
       {label}
       <Select
         value={chosen ?? (canBeNone ? NOWHERE : '')}
@@ -226,7 +226,7 @@ function GroupFields({ content, group, onChange }: GroupFieldsProps) {
   const { directions } = group;
   return (
     <fieldset className="grid gap-1.5">
-      <legend className="mb-1 text-sm">{formatMessage(EDITOR_MESSAGES.groupDirections)}</legend>
+      <legend className="mb-1 font-medium">{formatMessage(EDITOR_MESSAGES.groupDirections)}</legend>
       {content.areas
         .filter(({ kind }) => kind === 'direction')
         .map((area) => (
