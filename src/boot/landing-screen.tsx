@@ -58,7 +58,7 @@ export function LandingScreen(props: LandingScreenProps) {
               </Button>
             </div>
             <div className="mt-4 flex w-full items-center justify-between">
-              <span>{rules}</span>
+              <span className="-ms-2.5 touch:-ms-3.5">{rules}</span>
               <LanguageSwitch />
             </div>
           </>

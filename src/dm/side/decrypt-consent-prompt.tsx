@@ -32,14 +32,14 @@ export function DecryptConsentPrompt({ onDone }: { readonly onDone: () => void }
     <WizardShell index={0} total={0} stepKey="decrypt" zClassName="z-260">
       <WizardStep
         glyph={
-          <span className="grid size-20 place-items-center bg-primary/10 text-primary">
+          <span className="grid size-20 place-items-center bg-primary/10 text-primary cut-lg">
             <KeyRound aria-hidden className="size-9" />
           </span>
         }
         title={formatMessage(MESSAGES.title)}
         description={formatMessage(MESSAGES.description)}
       >
-        <p className="frame p-3 text-sm text-muted-foreground">
+        <p className="cut frame p-3 text-sm text-muted-foreground">
           <AppMessage {...MESSAGES.explainer} values={{ strong: (parts) => <strong>{parts}</strong> }} />
         </p>
         <Button variant="primary" size="large" onClick={answer('allowed')}>

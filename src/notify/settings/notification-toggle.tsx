@@ -22,7 +22,7 @@ export interface NotificationToggleProps {
 export function NotificationToggleSection(props: NotificationToggleProps) {
   const { blockedMessage, busy, description, enabled, hint, info, isSecond = false, onToggle, title } = props;
   const note = blockedMessage ? (
-    <ErrorLine>{blockedMessage}</ErrorLine>
+    <ErrorLine className="mt-1">{blockedMessage}</ErrorLine>
   ) : (
     hint && <span className="text-warning">{hint}</span>
   );

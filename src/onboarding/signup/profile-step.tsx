@@ -139,7 +139,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
       <div className="relative mt-6">
         <Avatar className="size-24">
           <AvatarImage src={picture?.url} />
-          <AvatarFallback>
+          <AvatarFallback className="bg-wash-2">
             <UserRound className="size-10 text-muted-foreground" />
           </AvatarFallback>
         </Avatar>

@@ -74,7 +74,7 @@ export function QuestionScreen({ index, onDone, question, total }: QuestionScree
     <WizardShell index={index} total={total} stepKey={question} zClassName="z-260">
       <WizardStep
         glyph={
-          <span className="grid size-20 place-items-center bg-primary/10 text-primary">
+          <span className="grid size-20 place-items-center bg-primary/10 text-primary cut-lg">
             <Icon aria-hidden className="size-9" />
           </span>
         }

@@ -173,7 +173,7 @@ function ServerProfileForm({ relayUrl, label: stored, isLoading, onDone }: Serve
               type="color"
               value={color || DEFAULT_SERVER_PROFILE_COLOR}
               aria-label={formatMessage(MESSAGES.customColor)}
-              className="size-9 rounded-md"
+              className="size-8 rounded-sm [&::-webkit-color-swatch-wrapper]:p-0 [&::-webkit-color-swatch]:rounded-sm"
               onChange={(event) => setColor(event.currentTarget.value)}
             />
             {SERVER_PROFILE_COLORS.map((swatch) => (

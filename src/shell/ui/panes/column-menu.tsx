@@ -74,7 +74,7 @@ export interface ColumnMenuProps {
 }
 
 export const ColumnMenu = ({ menu, children }: ColumnMenuProps) => (
-  <div ref={menu} className="column-wide mb-2 overflow-y-auto border-b border-line px-2 pb-2">
+  <div ref={menu} className="column-wide mb-2 overflow-y-auto border-b border-line p-2">
     {children}
   </div>
 );
