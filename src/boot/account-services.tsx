@@ -25,6 +25,7 @@ import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { ServiceList } from './service-list.tsx';
 
 const loadSilence = lazyModule('page', () => import('#src/notify/push/silence-device.ts'));
@@ -58,7 +59,7 @@ const SERVICES: readonly ComponentType[] = [
   WireSync,
   CommunityWire,
   PublicSuffixes,
-  OutboxRetry,
+  Outbox,
   StreamAuth,
   GroupListSync,
   Later,
@@ -121,6 +122,12 @@ function PublicSuffixes() {
   const isSettled = useBootSettled();
   useEffect(() => (isSettled ? watchUnsureHosts() : undefined), [isSettled]);
   return null;
+}
+
+const reportRefused = (title: string) => void toast({ title, variant: 'destructive', duration: Infinity });
+
+function Outbox() {
+  return <OutboxRetry report={reportRefused} />;
 }
 
 function StreamAuth() {

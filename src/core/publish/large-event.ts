@@ -7,8 +7,8 @@ const RELAY_LIMIT_BYTES = 65_536;
 const SIGNATURE_CHARS = 128;
 
 /** Whether many relays refuse it. Events from the device's store have no signature. */
-export const isLargeEvent = (event: Rumor): boolean =>
-  utf8ToBytes(JSON.stringify(['EVENT', { sig: '0'.repeat(SIGNATURE_CHARS), ...event }])).length > RELAY_LIMIT_BYTES;
+export const isLargeEvent = (event: Rumor, limitBytes = RELAY_LIMIT_BYTES): boolean =>
+  utf8ToBytes(JSON.stringify(['EVENT', { sig: '0'.repeat(SIGNATURE_CHARS), ...event }])).length > limitBytes;
 
 /**
  * Whether this is an edition that older versions have stored on the device, although relays refused it. They still have

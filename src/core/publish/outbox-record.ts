@@ -23,6 +23,8 @@ export interface OutboxRecord {
   readonly expiresAt?: number;
   readonly nextAttemptAt?: number;
   readonly lastError?: string;
+  /** The first of the latest refusals, none of which passes by itself. */
+  readonly refusedAt?: number;
 }
 
 const MAX_DELAY_EXPONENT = 8;

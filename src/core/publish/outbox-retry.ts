@@ -5,6 +5,7 @@ import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { OUTBOX_KEY_PREFIX, owedEventsPrefix } from '../names/kv-prefixes.ts';
 import { getLocalDb } from '../store/local-db.ts';
+import type { ReportRefused } from './send-outbox.ts';
 
 const loadOutbox = lazyModule('page', () => import('./send-outbox.ts'));
 const loadOwedEvents = lazyModule('page', () => import('./send-owed-events.ts'));
@@ -15,13 +16,13 @@ const PASS_MS = 60_000;
  * Sends the events in the outbox, and those that some relays lack: now, every minute, when the device comes online and
  * when the window gets the focus. `timeoutMs` is how long a relay may take to accept an event.
  */
-export function startOutboxRetry(nostr: RelayPool, timeoutMs: number): Release {
+export function startOutboxRetry(nostr: RelayPool, timeoutMs: number, report?: ReportRefused): Release {
   const end = new AbortController();
   // Neither waits for the other.
   const jobs = [
     passOver(
       () => OUTBOX_KEY_PREFIX,
-      async () => (await loadOutbox()).sendOutbox(nostr, timeoutMs, end.signal),
+      async () => (await loadOutbox()).sendOutbox(nostr, timeoutMs, end.signal, report),
     ),
     passOver(
       () => owedEventsPrefix(getActivePubkey() ?? ''),

@@ -5,6 +5,7 @@ import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { outboxKey } from '../names/kv-prefixes.ts';
+import { RelayAwayError, RelayRefusalError } from '../relay/relay-rejection-text.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { isDue } from './outbox-record.ts';
 import {
@@ -13,6 +14,7 @@ import {
   enqueueOutbox,
   listOutbox,
   markOutboxAttemptFailed,
+  markOutboxTaken,
   signedCopyForRetry,
 } from './outbox.ts';
 import { sendOutbox, sendOutboxNow } from './send-outbox.ts';
@@ -189,6 +191,32 @@ test('group messages wait in the outbox while another account is active', async 
   await send();
   expect(sent).toEqual(['his', 'list', 'hers']);
   setActivePubkey(null);
+});
+
+describe('an event that neither relay has accepted for four days', () => {
+  const away = new RelayAwayError('away');
+  const refuse = (reason: string) => new RelayRefusalError(reason);
+  test.each<[string, readonly [Error, Error], { isTaken?: boolean; reported?: string; isKept?: boolean }]>([
+    ['is dropped and reported', [refuse('blocked: not you'), refuse('no, thanks')], { reported: 'not you' }],
+    ['is dropped and reported if one is gone', [refuse('blocked: not you'), away], { reported: 'not you' }],
+    ['stays if one is only busy', [refuse('blocked: not you'), refuse('error: busy')], { isKept: true }],
+    ['stays if they do not answer', [away, away], { isKept: true }],
+    ['is dropped if they have a newer one', [refuse('replaced: newer'), refuse('replaced: newer')], {}],
+    ['is dropped if another relay has it', [refuse('blocked: not you'), refuse('pow: 20')], { isTaken: true }],
+  ])('%s', async (_, errors, { isKept = false, isTaken = false, reported }) => {
+    const relays = new Map([A, B].map((url, at) => [url, { event: () => Promise.reject(errors[at]!) }]));
+    const pool = { relays, relay: (url: string) => relays.get(url) } as unknown as RelayPool;
+    const report = vi.fn<(message: string) => void>();
+    await enqueueOutbox(event({}), undefined, [A, B]);
+    if (isTaken) await markOutboxTaken('e');
+    for (const days of [0, 2, 4]) {
+      vi.setSystemTime(1_000_000 + days * 86_400_000);
+      expect(report).not.toHaveBeenCalled();
+      await sendOutbox(pool, 1_000, new AbortController().signal, report);
+    }
+    expect(report.mock.calls.flat().join()).toMatch(reported ?? /^$/);
+    expect(await listOutbox()).toHaveLength(isKept ? 1 : 0);
+  });
 });
 
 test('signedCopyForRetry restores a missing signature from the outbox, and rejects without one', async () => {

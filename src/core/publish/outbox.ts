@@ -86,13 +86,14 @@ export const markOutboxTaken = (id: string): Promise<void> =>
     if (record) await writeRecord({ ...record, isTaken: true });
   });
 
-export const markOutboxAttemptFailed = (id: string, error: unknown): Promise<void> =>
+export const markOutboxAttemptFailed = (id: string, error: unknown, refusedAt?: number): Promise<void> =>
   withOutboxLock(async () => {
     const record = await readOutboxRecord(id);
     if (!record) return;
     const attempts = record.attempts + 1;
     const lastError = reasonOf(error);
-    await writeRecord({ ...record, attempts, lastError, nextAttemptAt: deviceMs() + retryDelayMs(attempts) });
+    const nextAttemptAt = deviceMs() + retryDelayMs(attempts);
+    await writeRecord({ ...record, attempts, lastError, nextAttemptAt, refusedAt });
   });
 
 export const deleteOutboxRecord = (id: string): Promise<void> => withOutboxLock(() => kv().delete(outboxKey(id)));

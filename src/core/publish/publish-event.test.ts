@@ -246,6 +246,13 @@ describe('an event that is too large for all relays', () => {
     expect(await listOutbox()).toEqual([]);
   });
 
+  test('is not queued if the relays name a limit slightly below 64 KiB', async () => {
+    script({ refuseEvents: (event) => (event.content.length > 61_000 ? 'invalid: event too large' : undefined) });
+    const publishing = publish({ content: 'x'.repeat(62_000), relays: urls });
+    await expect(publishing).rejects.toMatchObject({ name: 'TooLargeError', limitedBy: 'relays' });
+    expect(await listOutbox()).toEqual([]);
+  });
+
   test('stays queued while they are down, and leaves the outbox once they refuse it', async () => {
     script({ down: true });
     await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });
@@ -253,8 +260,10 @@ describe('an event that is too large for all relays', () => {
     script({ down: false, refuseEvents: 'no, thanks' });
     await pool.close();
     pool = openPage();
-    stopRetrying = startOutboxRetry(pool, 8_000);
+    const report = vi.fn<(message: string) => void>();
+    stopRetrying = startOutboxRetry(pool, 8_000, report);
     await vi.waitFor(async () => expect(await listOutbox()).toHaveLength(0));
+    expect(report).toHaveBeenCalledWith(expect.stringContaining('too large'));
   });
 });
 

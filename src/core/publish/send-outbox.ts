@@ -1,21 +1,46 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { deviceMs, sleep } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { isRelayScopedEvent } from '../store/event-store.ts';
+import { isRefusal, relayRejectionText } from '../relay/relay-rejection-text.ts';
 import { deliverEvent } from './deliver-event.ts';
+import { areLasting, isFinalRefusal, isObsoleteFor, relayErrorsIn } from './final-refusal.ts';
 import { isDue, type OutboxRecord } from './outbox-record.ts';
 import { deleteOutboxRecord, listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
 import { ifTabLockIsFree, withTabLock } from './tab-locks.ts';
 import { isTooLarge } from './too-large.ts';
 
+/** Tells the user that an event has left the outbox unsent. */
+export type ReportRefused = (message: string) => void;
+
+const TEXTS = messageDescriptorMap({
+  refused: {
+    id: 'outbox.refused',
+    defaultMessage: 'One of your changes was not saved, because your relays refuse it: {reason}',
+  },
+  tooLarge: {
+    id: 'outbox.tooLarge',
+    defaultMessage: 'One of your changes was not saved, because it is too large for your relays.',
+  },
+});
+/** Three days. Until then, an account may still be admitted to its relays. */
+const LONGEST_REFUSED_MS = 259_200_000;
+
 /** Sends events one after another, because after a long absence there may be hundreds. */
-export async function sendOutbox(nostr: RelayPool, timeoutMs: number, end: AbortSignal): Promise<void> {
+export async function sendOutbox(
+  nostr: RelayPool,
+  timeoutMs: number,
+  end: AbortSignal,
+  report: ReportRefused = () => {},
+): Promise<void> {
   const nowMs = deviceMs();
   for (const { id } of (await listOutbox()).filter((record) => isDue(record, nowMs))) {
     if (end.aborted) return;
     // If this or another tab is already sending the event, it also records the outcome.
-    await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs));
+    await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs, report));
   }
 }
 
@@ -30,24 +55,55 @@ export async function sendOutboxNow(nostr: RelayPool, timeoutMs: number): Promis
   await Promise.race([Promise.allSettled(sending), sleep(timeoutMs)]);
 }
 
-async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: number): Promise<void> {
+/** Without `report`, an event that is refused for good stays in the outbox. */
+async function retry(
+  nostr: RelayPool,
+  id: string,
+  nowMs: number,
+  timeoutMs: number,
+  report?: ReportRefused,
+): Promise<void> {
   // Another tab may have sent it since the list was made.
   const record = await readOutboxRecord(id);
   if (!record || !isDue(record, nowMs) || isOfOtherAccount(record)) return;
   try {
-    const { accepted, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
+    const { accepted, errors, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
     if (rejected.length === 0) return;
-    // It was stored while the device was offline, or by an older version.
-    if (accepted.length === 0 && !record.isTaken && isTooLarge(nostr, record.event, record)) {
-      await deleteOutboxRecord(id);
-      return;
-    }
-    throw new Error(
-      accepted.length > 0 ? `${rejected.length} relay deliveries remain` : 'No requested relay accepted the event',
-    );
+    if (accepted.length === 0) throw new AggregateError(errors, 'No requested relay accepted the event');
+    await markOutboxAttemptFailed(id, `${rejected.length} relay deliveries remain`);
   } catch (error) {
-    await markOutboxAttemptFailed(id, error);
+    await noteFailure(nostr, record, error, report);
   }
+}
+
+/** Keeps the event for another attempt, unless that is useless. */
+async function noteFailure(
+  nostr: RelayPool,
+  record: OutboxRecord,
+  error: unknown,
+  report?: ReportRefused,
+): Promise<void> {
+  const { event, id, isTaken, relay } = record;
+  const errors = relayErrorsIn(error);
+  const refusals = errors.filter(isRefusal);
+  const refusedAt = refusedSince(record, refusals);
+  const keep = () => markOutboxAttemptFailed(id, error, refusedAt);
+  // Messages in a group show their failure themselves, and the user can send them again.
+  if (relay) return keep();
+  // Another relay has the event, or all have something newer.
+  if (errors.every(isTaken ? isFinalRefusal : isObsoleteFor)) return deleteOutboxRecord(id);
+
+  const isLarge = isTooLarge(nostr, event, record, error);
+  const isRefusedLong = refusals.length > 0 && deviceMs() - (refusedAt ?? Infinity) > LONGEST_REFUSED_MS;
+  if (!report || isTaken || !(isLarge || isRefusedLong)) return keep();
+  await deleteOutboxRecord(id);
+  report(isLarge ? translate(TEXTS.tooLarge) : translate(TEXTS.refused, { reason: relayRejectionText(refusals[0]) }));
+}
+
+/** Relays that don't answer prove nothing. */
+function refusedSince({ refusedAt }: OutboxRecord, refusals: readonly Error[]): number | undefined {
+  if (refusals.length === 0) return refusedAt;
+  return areLasting(refusals) ? (refusedAt ?? deviceMs()) : undefined;
 }
 
 /**

@@ -1,11 +1,15 @@
 // Events that relays refuse because of their size. Each relay words this differently, and some only close the
-// connection. So a large event that no connected relay accepts counts as too large.
+// connection. So a large event that no connected relay accepts counts as too large. A slightly smaller one does
+// if all relays say so.
 import { translate } from '#src/i18n/translate.ts';
 import { steadyMs } from '../clock.ts';
 import { TooLargeError } from '../contracts/errors.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
+import { reasonOf } from '../reason-of.ts';
+import { isSizeRefusal } from '../relay/size-refusal.ts';
 import { deliverEvent, type PublishTargets } from './deliver-event.ts';
+import { relayErrorsIn } from './final-refusal.ts';
 import { isLargeEvent } from './large-event.ts';
 
 const TOO_LARGE = {
@@ -15,13 +19,18 @@ const TOO_LARGE = {
 
 /** A relay that has sent something this recently is connected. */
 const CONNECTED_MS = 60_000;
+/** The limit of some relays is slightly below 64 KiB. */
+const LOWER_LIMIT_BYTES = 60_000;
 
-/** Whether an event that none of these relays has accepted is too large for them. */
+/** Whether an event that none of these relays has accepted is too large for them. `failure` is the resulting error. */
 export function isTooLarge(
   { relays: known }: RelayPool,
   event: NostrEvent,
   { relay, relays }: PublishTargets,
+  failure: unknown,
 ): boolean {
+  const isRefusedForSize = relayErrorsIn(failure).every((error) => isSizeRefusal(reasonOf(error)));
+  if (isRefusedForSize && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
   const targets = relays ?? (relay ? [relay] : undefined);
   const isConnected = [...known].some(
     ([url, { heardMs }]) => steadyMs() - heardMs < CONNECTED_MS && targets?.includes(url) !== false,
@@ -39,11 +48,11 @@ export async function requireAcceptedSize(
   targets: PublishTargets,
   timeoutMs: number,
 ): Promise<void> {
-  if (!isLargeEvent(event)) return;
+  if (!isLargeEvent(event, LOWER_LIMIT_BYTES)) return;
   const refusal = await deliverEvent(pool, event, targets, timeoutMs).then(
     ({ accepted, errors }) => (targets.relays && accepted.length === 0 ? new AggregateError(errors) : undefined),
     (error: unknown) => error,
   );
-  if (!refusal || !isTooLarge(pool, event, targets)) return;
+  if (!refusal || !isTooLarge(pool, event, targets, refusal)) return;
   throw new TooLargeError('relays', translate(TOO_LARGE), { cause: refusal });
 }

@@ -11,7 +11,7 @@ import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
 import { type RelayFrame, WRAP_KINDS } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
-import { RelayAwayError, relayRejectionText } from './relay-rejection-text.ts';
+import { RelayAwayError, RelayRefusalError, relayRejectionText } from './relay-rejection-text.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 import { RequestTurns, type TurnRequest } from './request-turns.ts';
 import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
@@ -377,8 +377,7 @@ export class RelayConnection implements RelayClient {
   #refuseEvent(sent: UnansweredEvent, reason: string): void {
     this.#events.delete(sent.event.id);
     if (isSizeRefusal(reason)) noteSizeRefusal(this.url, charsOf(['EVENT', sent.event]));
-    // Callers rely on the relay's own words.
-    sent.reject(new Error(reason || relayRejectionText(undefined)));
+    sent.reject(new RelayRefusalError(reason || relayRejectionText(undefined)));
   }
 
   async #sendRequest(request: OpenRequest): Promise<void> {

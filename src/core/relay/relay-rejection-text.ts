@@ -16,6 +16,14 @@ export class RelayAwayError extends Error {
   override readonly name = 'RelayAwayError';
 }
 
+/** A relay has refused an event. The message is the relay's own. */
+export class RelayRefusalError extends Error {
+  override readonly name = 'RelayRefusalError';
+}
+
+export const isRefusal = (error: unknown): error is RelayRefusalError =>
+  error instanceof Error && error.name === 'RelayRefusalError';
+
 /** Whether the relay didn't answer. It may have the event anyway. */
 export const isSilence = (error: unknown): boolean =>
   error instanceof Error && ['TimeoutError', 'AbortError', 'RelayAwayError'].includes(error.name);

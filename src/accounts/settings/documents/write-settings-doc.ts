@@ -6,6 +6,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { settingsDocLock } from '#src/core/names/locks.ts';
+import { isLargeEvent } from '#src/core/publish/large-event.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -30,10 +31,12 @@ export interface SettingsDocAccess {
 
 /**
  * Gets all editions from the relays and this device, newest first. The returned fields replace those of the newest
- * edition and must include what is new in the others. `undefined` leaves the document unchanged.
+ * edition and must include what is new in the others. `undefined` leaves the document unchanged. `isLargeAccepted`:
+ * whether a relay has an edition of more than 64 KiB, as written by older builds.
  */
 export type SettingsDocChange = (
   editions: readonly SettingsDocVersion[],
+  isLargeAccepted: boolean,
 ) => SettingsDoc | undefined | Promise<SettingsDoc | undefined>;
 
 export interface SettingsDocWriteOptions {
@@ -75,7 +78,10 @@ export function writeSettingsDoc(
     if (!editions) throw new Error(translate(SETTINGS_UNREADABLE, { name }));
     const [newest] = editions;
 
-    const patch = await change(editions);
+    const patch = await change(
+      editions,
+      events.some((event) => isLargeEvent(event)),
+    );
     if (!patch) {
       // The live subscription may not have delivered them yet, and the caller reads them from the store next.
       await Promise.all(events.map((event) => store.event(event)));

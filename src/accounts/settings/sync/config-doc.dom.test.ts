@@ -62,3 +62,18 @@ test('two tabs that merge documents at the same time keep the changes of both', 
   await vi.waitFor(() => expect(configs[0]).toEqual(configs[1]));
   expect(configs[0]).toMatchObject({ ...changes.metadata, ...changes.rail });
 });
+
+test('conversations that a device has closed, pinned or accepted before its first edition are kept and synced', async () => {
+  const chosen = (id: string) => ({ closedDms: { [id]: { createdAt: 1 } }, pinnedDms: [id], acceptedDms: [id] });
+  let config: AppConfig = { ...DEFAULT_APP_CONFIG, ...chosen('ana') };
+  const doc = new ConfigDoc('dms', 'c'.repeat(64) as Pubkey, (next) => {
+    config = next instanceof Function ? next(config) : next;
+  });
+  const theirs = { ...pickDocFields(DEFAULT_APP_CONFIG, 'dms'), ...chosen('ben') };
+  await doc.takeIn([version('1', 100, theirs)]);
+  expect(doc.hasUnsent()).toBe(true);
+  await doc.takeIn([version('2', 200, { ...theirs, startedDms: ['cleo'] }, [shortId('1'.repeat(64))])]);
+  const both = { closedDms: { ana: { createdAt: 1 }, ben: { createdAt: 1 } }, pinnedDms: ['ana', 'ben'] };
+  expect({ ...config, pinnedDms: config.pinnedDms.toSorted() }).toMatchObject(both);
+  expect(config.acceptedDms).toHaveLength(2);
+});

@@ -13,7 +13,7 @@ import { keepOlderEntries, withFittingEntries } from './closed-marks.ts';
 import { type ConfigDocName, isNotedByItself, isOfTheme, pickDocFields } from './config-fields.ts';
 import { addOwnEdition, knownIds, noteChanges, takeInEdition, withNewSettings } from './edition-log.ts';
 import { keepRoomsWithoutSpace, withFittingRooms } from './fitting-rooms.ts';
-import { applyEdits, isSameValue, type SettingsValues } from './merge-settings.ts';
+import { isSameValue, type SettingsValues } from './merge-settings.ts';
 import { type Edition, type EditionLog, openEditionLog, startEditionLog, storeEditionLog } from './stored-editions.ts';
 
 /** How long it takes until other tabs see what this one has stored. */
@@ -110,11 +110,11 @@ export class ConfigDoc {
     this.#updateConfig((config) => {
       const before = pickDocFields(config, this.#name);
       let values = before;
-      const known = this.#openLog(before);
+      const known = this.#logToMerge(before);
       let log = known;
       for (const version of versions) {
         const { id, created_at: createdAt } = version.event;
-        const edition = { id, createdAt, values: this.#valuesOf(version, log) };
+        const edition = { id, createdAt, values: settingsOfDoc(this.#name, version.doc) };
         const taken = takeInEdition(log, edition, ancestryOf(version), values);
         if (!taken) continue;
         const merged = keepOlderEntries(edition.values, values, taken.values);
@@ -132,7 +132,8 @@ export class ConfigDoc {
   hasUnsent(): boolean {
     const values = this.#current();
     const [last] = this.#openLog(values).editions;
-    return !isSameValue(fitting(last.values, last), fitting({ ...last.values, ...values }, last));
+    const [published, wanted] = [last.values, { ...last.values, ...values }].map((all) => fitting(all, last, true));
+    return !isSameValue(published, wanted);
   }
 
   /** Whether settings chosen by the user would be lost together with this device. */
@@ -149,15 +150,21 @@ export class ConfigDoc {
     this.#storeLog(addOwnEdition(this.#openLog(this.#current()), edition));
   }
 
-  #valuesOf({ doc }: SettingsDocVersion, { editions }: EditionLog): SettingsValues {
-    const [last] = editions;
-    return last.id === '' ? docToConfigPatch(this.#name, doc, last.values) : settingsOfDoc(this.#name, doc);
+  /**
+   * Conversations that are already on the device when it receives its first edition count as changes made here, so that
+   * those of both devices are kept and synced.
+   */
+  #logToMerge(values: SettingsValues): EditionLog {
+    const log = this.#openLog(values);
+    const [last] = log.editions;
+    if (this.#name !== 'dms' || last.id !== '') return log;
+    return { ...log, editions: [{ ...last, values: pickDocFields(DEFAULT_APP_CONFIG, 'dms') }] };
   }
 
-  /** What the document should contain. */
-  values = (): SettingsValues => {
+  /** What the document should contain. `isLargeAccepted` as for `SettingsDocChange`. */
+  values = (isLargeAccepted = false): SettingsValues => {
     const values = this.#current();
-    return fitting(values, this.#openLog(values).editions[0]);
+    return fitting(values, this.#openLog(values).editions[0], isLargeAccepted);
   };
 
   /** Reads the current values through `updateConfig`, because callers pass no other access to the settings. */
@@ -180,18 +187,11 @@ export class ConfigDoc {
   }
 }
 
-const fitting = (values: SettingsValues, last: Edition): SettingsValues =>
-  withFittingRooms(withFittingEntries(values), last.values);
+const fitting = (values: SettingsValues, last: Edition, isLargeAccepted: boolean): SettingsValues =>
+  withFittingRooms(withFittingEntries(values), last.values, isLargeAccepted);
 
 /** The settings in a document. */
 function settingsOfDoc(name: ConfigDocName, doc: SettingsDoc): SettingsValues {
   const railLayout = name === 'rail' ? railLayoutOf(doc) : undefined;
   return pickDocFields(railLayout ? { ...doc, railLayout } : doc, name);
-}
-
-/** The settings to adopt from a document that this account receives for the first time. */
-function docToConfigPatch(name: ConfigDocName, doc: SettingsDoc, config: SettingsValues): SettingsValues {
-  const values = settingsOfDoc(name, doc);
-  // Conversations of both devices are kept.
-  return name === 'dms' ? applyEdits({}, values, pickDocFields(config, name)) : values;
 }

@@ -105,11 +105,12 @@ describe('after an own edition', () => {
 test.each([101, 99])('the first editions of two devices are merged: dated 100 and %s', (secs) => {
   const ours = edition('6', 100, { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing' } });
   const theirs = edition('7', secs, { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:c': 'all' } });
+  const merged = { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing', 't2:c': 'all' } };
   const log = addOwnEdition(startEditionLog(FIRST), ours);
-  expect(after(log, theirs, [], ours.values)).toEqual({
-    ...FIRST,
-    notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing', 't2:c': 'all' },
-  });
+  expect(after(log, theirs, [], ours.values)).toEqual(merged);
+  // On a third device, which would otherwise undo one of them with its next change.
+  const taken = takeInEdition(startEditionLog(FIRST), ours, [], FIRST)!;
+  expect(after(taken.log, theirs, [], taken.values)).toEqual(merged);
 });
 
 test('an edition of an older build reverts the change of our first edition', () => {

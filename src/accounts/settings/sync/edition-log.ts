@@ -65,7 +65,7 @@ export function takeInEdition(
   const isNewer = newerFirst(asEvent(edition), asEvent(head)) < 0;
   const ancestry = knownAncestry ?? [];
   const isFirst = knownAncestry?.length === 0;
-  const shared = log.editions.find(({ id }) => (id ? isAncestor(ancestry, id) : head.id && isFirst));
+  const shared = log.editions.find(({ id }) => (id ? isAncestor(ancestry, id) : isFirst));
   // Without a common ancestor, it is an old edition that some relay still has.
   if (!isNewer && !shared) return undefined;
 

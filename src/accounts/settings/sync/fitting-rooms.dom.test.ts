@@ -25,14 +25,14 @@ function openDevice(name: ConfigDocName) {
 }
 
 let last: SettingsDocVersion | undefined;
-function write({ doc }: ReturnType<typeof openDevice>): SettingsDocVersion {
+function write({ doc }: ReturnType<typeof openDevice>, isLargeAccepted = false): SettingsDocVersion {
   const at = (last?.event.created_at ?? 0) + 1;
   const ids = last ? [shortId(last.event.id), ...(last.doc.builtOn?.ids ?? [])] : [];
   last = {
     event: { id: String(at).padStart(64, '0'), created_at: at } as SettingsDocVersion['event'],
-    doc: { ...doc.values(), builtOn: { at, ids } },
+    doc: { ...doc.values(isLargeAccepted), builtOn: { at, ids } },
   };
-  expect(JSON.stringify(last.doc).length).toBeLessThanOrEqual(40_960);
+  expect(JSON.stringify(last.doc).length).toBeLessThanOrEqual(isLargeAccepted ? 65_535 : 40_960);
   doc.addOwn(last);
   return last;
 }
@@ -68,4 +68,23 @@ test('followed topics that no longer fit into the document stay followed', async
   laptop.change((config) => ({ ...config, definitions: ['x'.repeat(4_000)] }));
   await phone.doc.takeIn([write(laptop)]);
   expect([phone.followed().length, phone.doc.hasUnsent(), laptop.doc.hasUnsent()]).toEqual([290, false, false]);
+});
+
+test('muted rooms in a large document of an older build stay in it as long as relays accept one', async () => {
+  last = undefined;
+  const [phone, laptop] = [openDevice('notifications'), openDevice('notifications')];
+  const old = mute(range(0, 200), 'nothing')(DEFAULT_APP_CONFIG);
+  const { mutedChannels, mutedCommunities, notifLevels } = old;
+  const event = { id: '9'.repeat(64), created_at: 1 } as SettingsDocVersion['event'];
+  last = { event, doc: { mutedChannels, mutedCommunities, notifLevels } };
+  for (const { doc } of [phone, laptop]) await doc.takeIn([last]);
+  phone.change(mute([0]));
+  phone.change((config) => withNotifLevel(config, room(1), 'mentions'));
+  await laptop.doc.takeIn([write(phone, true)]);
+  expect([Object.keys(last.doc.notifLevels ?? {}).length, laptop.muted()]).toEqual([199, 199]);
+
+  // The account has moved to other relays.
+  laptop.change(mute([2]));
+  await phone.doc.takeIn([write(laptop)]);
+  expect([phone.muted(), phone.doc.hasUnsent(), laptop.doc.hasUnsent()]).toEqual([199, false, false]);
 });

@@ -2,7 +2,8 @@
 // stored on the device on which they were chosen.
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { isRecord, isTextList } from '#src/core/shapes.ts';
-import { jsonBytes, MAX_VALUES_BYTES } from '../documents/document-size.ts';
+import { MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
+import { jsonBytes, MAX_DOCUMENT_BYTES, MAX_VALUES_BYTES } from '../documents/document-size.ts';
 import { applyEdits, type SettingsValues } from './merge-settings.ts';
 
 /** Lists of rooms, or records by room. */
@@ -13,20 +14,36 @@ const ROOM_FIELDS = [
   'topicSubscriptions',
 ] as const satisfies readonly (keyof AppConfig)[];
 
+/** Encryption pads documents of this size to a multiple of this (NIP-44). */
+const PADDED_BYTES = 8_192;
+
 /**
  * The values as they are written to the document. Rooms in its last edition come first, so that all devices leave out
- * the same ones.
+ * the same ones. If relays accept large documents, none of those rooms is left out: a device with an older build would
+ * take it for removed.
  */
-export function withFittingRooms(values: SettingsValues, last: SettingsValues): SettingsValues {
-  if (jsonBytes(values) <= MAX_VALUES_BYTES) return values;
+export function withFittingRooms(
+  values: SettingsValues,
+  last: SettingsValues,
+  isLargeAccepted: boolean,
+): SettingsValues {
+  const limit = isLargeAccepted ? largeLimit(last) : MAX_VALUES_BYTES;
+  if (jsonBytes(values) <= limit) return values;
   const known = roomsIn(last);
   const rooms = [...roomsIn(values)].toSorted(
     (a, b) => Number(known.has(b)) - Number(known.has(a)) || (a < b ? -1 : 1),
   );
   let bytes = jsonBytes(withRooms(values, () => false));
-  const end = rooms.findIndex((room) => (bytes += bytesOf(values, room)) > MAX_VALUES_BYTES);
+  const end = rooms.findIndex((room) => (bytes += bytesOf(values, room)) > limit);
   const fitting = new Set(end < 0 ? rooms : rooms.slice(0, end));
   return withRooms(values, (room) => fitting.has(room));
+}
+
+/** With these values, the encrypted document doesn't become larger than the last one. */
+function largeLimit(last: SettingsValues): number {
+  const spare = MAX_DOCUMENT_BYTES - MAX_VALUES_BYTES;
+  const padded = Math.ceil((jsonBytes(last) + spare) / PADDED_BYTES) * PADDED_BYTES;
+  return Math.max(MAX_VALUES_BYTES, Math.min(padded, MAX_TEXT_BYTES) - spare);
 }
 
 /**
@@ -44,7 +61,8 @@ export function keepRoomsWithoutSpace(
   const [first] = missing;
   // New rooms are only added if there is space for all others.
   const hadSpace = first === undefined || [...written].some((room) => !known.has(room));
-  if (hadSpace || jsonBytes(edition) + bytesOf(current, first) <= MAX_VALUES_BYTES) return next;
+  const bytes = jsonBytes(edition);
+  if (hadSpace || bytes > MAX_VALUES_BYTES || bytes + bytesOf(current, first) <= MAX_VALUES_BYTES) return next;
   return applyEdits(
     withRooms(current, (room) => !missing.includes(room)),
     current,

@@ -34,10 +34,10 @@ export function useConfigDocSync(name: ConfigDocName): void {
     async () => {
       if (!configDoc) return;
       await update(
-        async (editions) => {
+        async (editions, isLargeAccepted) => {
           await configDoc.takeIn(editions);
           const isStillMisplaced = isMisplaced && editions[0]?.event.pubkey === sources[0]?.event.pubkey;
-          return isStillMisplaced || configDoc.hasUnsent() ? configDoc.values() : undefined;
+          return isStillMisplaced || configDoc.hasUnsent() ? configDoc.values(isLargeAccepted) : undefined;
         },
         { ancestors: configDoc.knownIds, onSigned: (version) => configDoc.addOwn(version) },
       );
