@@ -1,5 +1,6 @@
 // When an account is left, tabs that still belong to it continue for a moment. From then on they must not act for it.
 import { translate } from '#src/i18n/translate.ts';
+import { SignerSilentError } from './signer-silence.ts';
 
 const LEFT = {
   id: 'signer.accountLeft',
@@ -14,5 +15,5 @@ export const refuseToActFor = (pubkey: string): void => void left.add(pubkey);
 export const isAccountLeft = (pubkey: string): boolean => left.has(pubkey);
 
 export function requireAccountInUse(pubkey: string): void {
-  if (left.has(pubkey)) throw new Error(translate(LEFT));
+  if (left.has(pubkey)) throw new SignerSilentError(translate(LEFT));
 }

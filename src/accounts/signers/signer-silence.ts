@@ -1,6 +1,6 @@
 const NAME = 'SignerSilentError';
 
-/** A signer didn't answer or couldn't be reached. Unlike after a refusal, the next attempt may succeed. */
+/** A signer didn't answer or couldn't be asked. Unlike after a refusal, the next attempt may succeed. */
 export class SignerSilentError extends Error {
   override readonly name = NAME;
 }

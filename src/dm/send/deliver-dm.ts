@@ -2,6 +2,7 @@
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
+import { isAccountLeft } from '#src/accounts/signers/left-accounts.ts';
 import { isSignerSilent } from '#src/accounts/signers/signer-silence.ts';
 import { toastUndone } from '#src/community/sync/send/toast-undone.ts';
 import { markWrapsOpened } from '../inbox/opened-wraps.ts';
@@ -39,6 +40,7 @@ export async function deliverDm(delivery: DmDelivery, { id, peers, rumors }: DmO
     if (others.length === 0) await keepAsSent(self, id, rumors);
     removeDmOutboxEntry(id);
   } catch (error) {
+    if (isAccountLeft(self)) return; // The next page for this account continues.
     const entry = getDmOutboxEntry(id);
     // Without a seal, nobody has received anything, and only the signer can have failed.
     const isRefused = entry && Object.keys(entry.seals).length === 0 && !isSignerSilent(error);

@@ -13,6 +13,7 @@ import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts'
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { refuseToActFor, requireAccountInUse } from '#src/accounts/signers/left-accounts.ts';
 import { SignerSilentError } from '#src/accounts/signers/signer-silence.ts';
 import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -274,21 +275,30 @@ test('a deletion that the signer missed is sent together with the next message',
   expect(await readBy(bo, me)).toEqual(['better']);
 });
 
-test.each<[string, (() => Promise<never>) | undefined, string[], string[]]>([
-  ['reaches the recipient', undefined, [], []],
+const noAnswer = () => new Promise<never>(() => {});
+const leaveAccount = async () => {
+  refuseToActFor(me.pubkey);
+  requireAccountInUse(me.pubkey);
+  return noAnswer();
+};
+
+test.each<[string, () => Promise<never>, (() => Promise<never>) | undefined, string[], string[]]>([
+  ['a closed page reaches the recipient', noAnswer, undefined, [], []],
+  ['a page whose account was left reaches the recipient', leaveAccount, undefined, [], []],
   [
-    'is taken back if the signer refuses it',
+    'a closed page is taken back if the signer refuses it',
+    noAnswer,
     () => Promise.reject(new Error('declined')),
     ['oops'],
     ["The message couldn't be deleted"],
   ],
-])('a deletion left unsigned by a closed page %s at the next start', async (_, answer, left, notices) => {
+])('a deletion left unsigned by %s at the next start', async (_, firstAnswer, answer, left, notices) => {
   const titles: unknown[] = [];
   onTestFinished(presentToasts({ show: ({ title }) => void titles.push(title), dismiss: () => {} }));
   writeMessage(writerTo([bo]), 'oops');
   await expect.poll(() => unsentTo(bo)).toEqual([]);
   const [row] = await queryDm17Conversation(me.pubkey, [bo.pubkey], {});
-  const signer = signerThat(() => new Promise(() => {}));
+  const signer = signerThat(firstAnswer);
   await writeDeletion(writerTo([bo], { method: 'bunker', signer }), row!.rumorId, 14);
   await reload();
   const delivery = me.delivery([bo], { method: 'bunker', ...(answer && { signer: signerThat(answer) }) });

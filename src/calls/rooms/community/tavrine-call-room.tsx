@@ -174,12 +174,7 @@ function useConnected(room: Room | undefined): ReadonlySet<MediaIdentity> {
   // A string, so that the snapshot is equal while the same people are there.
   const identities = useSyncExternalStore(
     (onChange) => (room ? watchRoom(room, onChange) : () => {}),
-    () =>
-      room
-        ? roomState(room)
-            .participants.map(({ identity }) => identity)
-            .join('\n')
-        : '',
+    () => [...(room?.remoteParticipants.keys() ?? [])].join('\n'),
   );
   return new Set(identities.split('\n'));
 }

@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
-import { foldAndRemember, loadStoredControl } from './fold-control.ts';
+import { foldAndRemember, hasCarriedOver, loadStoredControl } from './fold-control.ts';
 import { quorumOf } from './planes/plane-status.ts';
 import { readWholeControlPlane, SILENT_MS } from './planes/read-whole-control-plane.ts';
 
@@ -24,7 +24,7 @@ export async function foldControlPlaneExhaustive(
     const { isTruncated, reached } = await readWholeControlPlane(pool, community, patience);
     if (isTruncated || reached < enough) return undefined;
     const { rumors, snapshotIds } = await loadStoredControl(community);
-    if (community.rootEpoch > 0n && !snapshotIds) return undefined;
+    if (community.rootEpoch > 0n && !hasCarriedOver(rumors, snapshotIds)) return undefined;
     const folded = await foldAndRemember(community, rumors, snapshotIds);
     const found = decodeControlEditions(rumors).map(({ selfHash }) => selfHash);
     const followed = [...folded.headEditions.values()].flatMap(({ prevHash }) => prevHash ?? []);

@@ -2,7 +2,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
-import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import type { ChannelOutboxEntry } from './types.ts';
 
 /** Used in rows until the message is signed. */
@@ -33,6 +33,6 @@ export const outboxEntryToRow = (entry: ChannelOutboxEntry): OpenedRumorRow => (
 });
 
 /** Rows from the store have no `wrapId`. */
-export const isUnsentRow = ({ wrapId }: { readonly wrapId?: string }): boolean => wrapId === '';
+export const isUnsentRow = ({ wrapId }: PlainRumor & { readonly wrapId?: string }): boolean => wrapId === '';
 
 export const stripMsTag = (tags: readonly string[][]): string[][] => tags.filter(([name]) => name !== 'ms');

@@ -32,6 +32,7 @@ import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import { judgeAnswers } from './judge-answers.ts';
 import { judgeOldRows } from './judge-old-rows.ts';
 import { orderRepliesAfterParents } from './order-replies-after-parents.ts';
+import { isUnsentRow } from '../outbox/outbox-rows.ts';
 import { rememberRetraction } from './retracted-reactions.ts';
 import { FUTURE_SKEW_MS, MAX_WAIT_MS } from './scheduled-ahead.ts';
 import type { ChatDeletion, ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
@@ -121,9 +122,11 @@ interface Deletion extends ChatDeletion {
 /** Keeps all deletions of each target: one that the rules reject must not replace another that they accept. */
 function collectDeletions(rows: readonly ChatRow[]): Map<string, Deletion[]> {
   const byTarget = new Map<string, Deletion[]>();
-  for (const { author: deleter, ms, tags } of rows) {
+  for (const row of rows) {
+    const { author: deleter, ms, tags } = row;
     const deletion: Deletion = { deleter, ms, citation: parseAuthorityTag(tags) };
-    const isRetraction = tagValue(tags, 'k') === String(REACTION_KIND);
+    // An unsent one may still be refused.
+    const isRetraction = tagValue(tags, 'k') === String(REACTION_KIND) && !isUnsentRow(row);
     for (const [name, target] of tags) {
       if (name !== 'e' || !target) continue;
       appendTo(byTarget, target, deletion);

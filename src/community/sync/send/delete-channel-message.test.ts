@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { refuseToActFor, requireAccountInUse } from '#src/accounts/signers/left-accounts.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
@@ -142,6 +143,7 @@ test.each<[string, RelayScript, () => Promise<unknown>, number]>([
 describe('a deletion that a remote signer had not signed when the page was closed', () => {
   const unsentDeletions = () =>
     unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex).filter(({ kind }) => kind === DELETION_KIND);
+  const kindsOnRelay = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
   const removeAndClose = async (remove: (rumorId: EventId) => Promise<unknown>) => {
     fixture.method = 'bunker';
     const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
@@ -156,8 +158,30 @@ describe('a deletion that a remote signer had not signed when the page was close
   test('is signed at the next start, and reaches everybody', async () => {
     await removeAndClose((id) => deleteChannelMessage(fixture.sender(), id));
     const stop = fixture.recover();
-    const kinds = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
-    await expect.poll(kinds).toContain(DELETION_KIND);
+    await expect.poll(kindsOnRelay).toContain(DELETION_KIND);
+    stop();
+  });
+
+  test('is sent after all if the account was left while the signer was asked', async () => {
+    const { pubkey } = fixture.member;
+    const asked = vi.fn<() => Promise<void>>(async () => {
+      refuseToActFor(pubkey);
+      requireAccountInUse(pubkey);
+    });
+    fixture.method = 'bunker';
+    const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+    await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+    fixture.beforeSigning = asked;
+    await expect(deleteChannelMessage(fixture.sender(), rumorId)).rejects.toThrow('left');
+    await fixture.reload();
+    // Another tab, which takes over before it reloads as well.
+    fixture.beforeSigning = asked;
+    const stopOther = fixture.recover();
+    await expect.poll(() => asked.mock.calls).toHaveLength(2);
+    stopOther();
+    await fixture.reload();
+    const stop = fixture.recover();
+    await expect.poll(kindsOnRelay).toContain(DELETION_KIND);
     stop();
   });
 

@@ -2,10 +2,11 @@ import type { QueryClient } from '@tanstack/react-query';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
+import { isAccountLeft } from '#src/accounts/signers/left-accounts.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { tagValue, tagValues } from '#src/core/nostr/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
@@ -22,7 +23,6 @@ import {
   unsignedEditOf,
 } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
-import { forgetRetraction } from '../rows/retracted-reactions.ts';
 import { loadChannelMessagesById } from '../store/channel-queries.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
 import { type ChannelDelivery, sendOutboxEntry } from './channel-delivery.ts';
@@ -124,14 +124,14 @@ export async function deleteOrToast(sender: ChannelSender, rumorId: EventId): Pr
 export async function askForDeletion(delivery: ChannelDelivery, entry: ChannelOutboxEntry): Promise<void> {
   // Most signers can't be reached offline.
   if (!isOnline()) return;
-  const { rumorId, tags, viewer } = entry;
+  const { rumorId, viewer } = entry;
   putOutboxEntry(entry);
   try {
     const wrap = await delivery.renewWrap(entry);
     if (!wrap) failOutboxEntry(rumorId);
     else if (getOutboxEntry(rumorId)) sendOutboxEntry(delivery, { ...entry, wrap });
   } catch (error) {
-    for (const target of tagValues(tags, 'e')) forgetRetraction(target, viewer);
+    if (isAccountLeft(viewer)) return; // The next page for this account asks again.
     removeOutboxEntry(rumorId);
     toastUndone(error, entry);
   }

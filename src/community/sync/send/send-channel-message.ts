@@ -6,6 +6,7 @@ import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { endsInSameTask } from '#src/core/same-task.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
+import { isAccountLeft } from '#src/accounts/signers/left-accounts.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
@@ -80,7 +81,8 @@ export async function sendChannelMessage(
       if (replaced) removeOutboxEntry(replaced);
       return { rumorId: rumor.id, wrap };
     } catch (error) {
-      removeOutboxEntry(rumor.id);
+      // If the account was left while the signer was asked, the next page for it continues.
+      if (!isAccountLeft(user.pubkey)) removeOutboxEntry(rumor.id);
       throw error;
     }
   }

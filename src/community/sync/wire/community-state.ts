@@ -2,23 +2,19 @@
 // subscription.
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
-import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { controlMemoryVisit } from '../control/control-memory.ts';
-import { foldControlFromStore, loadFoldedControlState } from '../control/fold-control.ts';
+import { foldKnownControl, loadFoldedControlState } from '../control/fold-control.ts';
 import { readyToStore } from '../control/folding/control-folder.ts';
 import { isControlPlaneTruncated } from '../control/planes/plane-status.ts';
-import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { isLastKnownRoot, showFirstEntries } from './check-keys.ts';
 
 /** Folds the stored entries of a community. Screens get the result as soon as it is known to be the present state. */
 export async function refreshCommunityState(community: Community): Promise<ControlState | undefined> {
-  const { idHex, rootEpoch } = community;
+  const { idHex } = community;
   const visit = controlMemoryVisit();
-  // After a change of the root, only entries carried over to it count, so these have to be known.
-  const isKnown = rootEpoch === 0n || (await controlSnapshotIds(idHex, currentControlStreamKey(community).pk));
-  if (!isKnown) return loadFoldedControlState(idHex);
-  const state = await foldControlFromStore(community);
+  const state = await foldKnownControl(community);
+  if (!state) return loadFoldedControlState(idHex);
   // Doesn't store incomplete states or those of former roots, because components would show them.
   if (state.heads.size > 0 && !isControlPlaneTruncated(community)) {
     const store = () => {
