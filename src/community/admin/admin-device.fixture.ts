@@ -8,6 +8,8 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { communityListChangeLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
@@ -135,9 +137,11 @@ export class AdminDevice {
   }
 
   async close(): Promise<void> {
+    await this.pool.close();
+    // A change of the account's list that is still being stored would otherwise count in the next test.
+    await withTabLock(communityListChangeLock(this.owner.pubkey), async () => {});
     await runExitResets();
     clearFoldCache();
-    await this.pool.close();
     await Promise.all(this.relays.map((relay) => relay.close()));
   }
 }
