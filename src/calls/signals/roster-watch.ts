@@ -1,4 +1,5 @@
 // Receives the signals of a channel's call, and keeps track of who is in it.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { every, nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -56,6 +57,8 @@ const CROWDED_PAUSE_MS = 1_000;
 /** A component that mounts again releases the watch for a moment. */
 const LINGER_MS = 1_000;
 
+const MAX_EARLY_ORDERS = 32;
+
 /** By the public key of the channel's stream. */
 const watches = new Map<Pubkey, RosterWatch>();
 
@@ -90,6 +93,10 @@ class RosterWatch {
   readonly #releases: readonly Release[];
   /** Each relay delivers its own copy of a signal. */
   readonly #seen = new Map<string, number>();
+  /**
+   * Orders whose targets aren't in the call yet, by rumor id. If too many signals arrive, the latest are opened first.
+   */
+  readonly #earlyOrders = new BoundedMap<string, OpenedRumorRow>(MAX_EARLY_ORDERS);
   readonly #claims: ClaimOrder;
   readonly #members = new RosterMembers();
   /** Whether people may join, as long as the community's state is the same. */
@@ -222,7 +229,10 @@ class RosterWatch {
     const { pk } = this.#channel.current.group;
     const map = voicePresenceMapFor(pk);
     const now = nowMs();
-    if (!directiveApplies(map.get(target), ms, now)) return false;
+    if (!directiveApplies(map.get(target), ms, now)) {
+      this.#earlyOrders.set(rumor.rumorId, rumor);
+      return false;
+    }
     const isChanged = applyVoiceDirective(map, directive, now);
     if (isChanged) this.#rebuild();
     if (isChanged || verb === 'move' || verb === 'disconnect') emitVoiceDirective(this.#channel, directive);
@@ -239,7 +249,10 @@ class RosterWatch {
     if (applyVoicePresence(map, presence, now)) {
       this.#claims.note(presence);
       this.#rebuildSoon();
-      if (isNew) emitVoiceJoin(pk, presence.author);
+      if (isNew) {
+        for (const order of this.#earlyOrders.values()) this.#receive(order, false);
+        emitVoiceJoin(pk, presence.author);
+      }
       if (presence.status === 'left') emitVoiceLeave(pk, presence.author);
     }
     const reaction = parseVoiceReaction(rumor);

@@ -231,6 +231,12 @@ test('a member muted by a moderator stays muted after rejoining, until a moderat
   await vi.waitFor(() => expect(isMuted()).toEqual([false]));
 });
 
+test('an order applies even if it is received before the signal by which its target has joined', async () => {
+  expect(await giveVoiceOrder(placeOf(owner), ana.pubkey, 'mute')).toBe(true);
+  enter(ana, 'one');
+  await vi.waitFor(() => expect(present()).toMatchObject([{ identity: 'one', serverMuted: true }]));
+});
+
 test('each moderation order is handled once, although every relay delivers it', async () => {
   enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));

@@ -15,6 +15,9 @@ export function isFinalRefusal(error: unknown): boolean {
 
 export const isObsoleteFor = (error: unknown): boolean => OBSOLETE.test(reasonOf(error));
 
+/** Whether the relay refuses the account, not the event. */
+export const isMembersOnly = (error: unknown): boolean => /^restricted:/i.test(reasonOf(error));
+
 /** Why each of the relays didn't accept an event. */
 export function relayErrorsIn(failure: unknown): readonly unknown[] {
   const cause = failure instanceof Error && failure.cause instanceof AggregateError ? failure.cause : failure;

@@ -6,6 +6,7 @@ import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { outboxKey } from '../names/kv-prefixes.ts';
 import { RelayAwayError, RelayRefusalError } from '../relay/relay-rejection-text.ts';
+import { publishToRelays } from '../relay/several-relays.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { isDue } from './outbox-record.ts';
 import {
@@ -193,29 +194,60 @@ test('group messages wait in the outbox while another account is active', async 
   setActivePubkey(null);
 });
 
-describe('an event that neither relay has accepted for four days', () => {
+describe('an event that no relay has accepted', () => {
+  beforeEach(() => setActivePubkey('ana' as Pubkey));
+  afterEach(() => setActivePubkey(null));
   const away = new RelayAwayError('away');
   const refuse = (reason: string) => new RelayRefusalError(reason);
-  test.each<[string, readonly [Error, Error], { isTaken?: boolean; reported?: string; isKept?: boolean }]>([
-    ['is dropped and reported', [refuse('blocked: not you'), refuse('no, thanks')], { reported: 'not you' }],
-    ['is dropped and reported if one is gone', [refuse('blocked: not you'), away], { reported: 'not you' }],
-    ['stays if one is only busy', [refuse('blocked: not you'), refuse('error: busy')], { isKept: true }],
-    ['stays if they do not answer', [away, away], { isKept: true }],
-    ['is dropped if they have a newer one', [refuse('replaced: newer'), refuse('replaced: newer')], {}],
-    ['is dropped if another relay has it', [refuse('blocked: not you'), refuse('pow: 20')], { isTaken: true }],
-  ])('%s', async (_, errors, { isKept = false, isTaken = false, reported }) => {
+  const blocked = refuse('blocked: not you');
+  const members = refuse('restricted: members only');
+  const replaced = refuse('replaced: newer');
+  /** Sends the outbox now, after half of the days, and after all of them. */
+  const sendFor = async (days: number, errors: readonly Error[]) => {
     const relays = new Map([A, B].map((url, at) => [url, { event: () => Promise.reject(errors[at]!) }]));
-    const pool = { relays, relay: (url: string) => relays.get(url) } as unknown as RelayPool;
+    const pool = {
+      relays,
+      relay: (url: string) => relays.get(url),
+      event: (each: NostrEvent) => publishToRelays([], each),
+    } as unknown as RelayPool;
     const report = vi.fn<(message: string) => void>();
-    await enqueueOutbox(event({}), undefined, [A, B]);
-    if (isTaken) await markOutboxTaken('e');
-    for (const days of [0, 2, 4]) {
-      vi.setSystemTime(1_000_000 + days * 86_400_000);
+    for (const day of [0, days / 2, days]) {
+      vi.setSystemTime(1_000_000 + day * 86_400_000);
       expect(report).not.toHaveBeenCalled();
       await sendOutbox(pool, 1_000, new AbortController().signal, report);
     }
-    expect(report.mock.calls.flat().join()).toMatch(reported ?? /^$/);
+    return report.mock.calls.flat();
+  };
+
+  test.each<
+    [string, number, readonly Error[], { by?: string; isTaken?: boolean; reported?: string; isKept?: boolean }]
+  >([
+    ['is dropped and reported after 4 days if both refuse it', 4, [blocked, refuse('no')], { reported: 'not you' }],
+    ['stays for 4 days if one is away', 4, [blocked, away], { isKept: true }],
+    ['is dropped and reported after 31 days if one is gone', 31, [blocked, away], { reported: 'not you' }],
+    ['stays for 4 days if the account may still be admitted', 4, [members, members], { isKept: true }],
+    ['stays for 4 days if they refuse another account', 4, [blocked, blocked], { by: 'ben', isKept: true }],
+    ['stays if one is only busy', 31, [blocked, refuse('error: busy')], { isKept: true }],
+    ['stays if they do not answer', 31, [away, away], { isKept: true }],
+    ['is dropped if they have a newer one', 4, [replaced, replaced], {}],
+    ['is dropped if another relay has it', 4, [blocked, refuse('pow: 20')], { isTaken: true }],
+  ])('%s', async (_, days, errors, { by = 'ana', isKept = false, isTaken = false, reported }) => {
+    await enqueueOutbox(event({ pubkey: by }), undefined, [A, B]);
+    if (isTaken) await markOutboxTaken('e');
+    expect((await sendFor(days, errors)).join()).toMatch(reported ?? /^$/);
     expect(await listOutbox()).toHaveLength(isKept ? 1 : 0);
+  });
+
+  test('stays if the account has no relay at the moment', async () => {
+    await enqueueOutbox(event({}));
+    expect(await sendFor(31, [])).toEqual([]);
+    expect(await listOutbox()).toHaveLength(1);
+  });
+
+  test('is reported together with others that are dropped at the same time', async () => {
+    for (const id of ['a', 'b', 'c']) await enqueueOutbox(event({ id, kind: 1 }), undefined, [A, B]);
+    expect(await sendFor(4, [blocked, blocked])).toHaveLength(1);
+    expect(await listOutbox()).toEqual([]);
   });
 });
 

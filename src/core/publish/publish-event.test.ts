@@ -253,6 +253,12 @@ describe('an event that is too large for all relays', () => {
     expect(await listOutbox()).toEqual([]);
   });
 
+  test('is queued if the account has no relays at the moment', async () => {
+    urls = [];
+    pool = openPage();
+    await expect(publish({ content: 'x'.repeat(62_000) })).rejects.toMatchObject({ name: 'PublishQueuedError' });
+  });
+
   test('stays queued while they are down, and leaves the outbox once they refuse it', async () => {
     script({ down: true });
     await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });

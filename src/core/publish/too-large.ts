@@ -29,8 +29,9 @@ export function isTooLarge(
   { relay, relays }: PublishTargets,
   failure: unknown,
 ): boolean {
-  const isRefusedForSize = relayErrorsIn(failure).every((error) => isSizeRefusal(reasonOf(error)));
-  if (isRefusedForSize && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
+  const errors = relayErrorsIn(failure);
+  if (errors.length === 0) return false; // The account has no relays at the moment.
+  if (errors.every((error) => isSizeRefusal(reasonOf(error))) && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
   const targets = relays ?? (relay ? [relay] : undefined);
   const isConnected = [...known].some(
     ([url, { heardMs }]) => steadyMs() - heardMs < CONNECTED_MS && targets?.includes(url) !== false,

@@ -3,7 +3,11 @@ import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { ChannelFixture } from '../channel.fixture.ts';
 import { openSignal } from './open-signals.ts';
 
-test('openSignal opens the latest signals first when the page can’t keep up, and all others afterwards', async () => {
+test.each([
+  [3, true],
+  // Moderators send orders only once, but all other signals have been repeated by then.
+  [60, false],
+])('a page that is %i s behind opens the latest signals first, and all others afterwards', async (secs, areEarly) => {
   const channel = new ChannelFixture();
   const texts = Array.from({ length: 300 }, (_, at) => `${at}`);
   const seals = await Promise.all(texts.map((text) => channel.seal(text)));
@@ -20,11 +24,11 @@ test('openSignal opens the latest signals first when the page can’t keep up, a
       if (isEarly) early.push(content);
     });
   }
-  passedMs = 3_000;
+  passedMs = secs * 1_000;
   await expect.poll(() => heard.length).toBe(300);
-  // The first one was opened as soon as it arrived.
   const latest = texts.slice(-256);
-  expect(heard.slice(0, 257)).toEqual(['0', ...latest]);
-  expect(early).toEqual(expect.arrayContaining(latest));
+  // The first one may have been opened as soon as it arrived.
+  expect(heard.filter((text) => text !== '0').slice(0, 256)).toEqual(latest);
+  expect(early).toEqual(areEarly ? latest : []);
   expect(heard.toSorted()).toEqual(texts.toSorted());
 });

@@ -18,9 +18,12 @@ const MAX_REMEMBERED = 2_048;
 const MAX_CONTENT = 16_384;
 const LATE_MS = 2_000;
 /** By then, members have sent their signals again. */
-const LONGEST_WAIT_MS = 30_000;
+const REPEATED_MS = 30_000;
+/** Moderators send an order only once, so even old signals are opened. By then, orders no longer apply. */
+const LONGEST_WAIT_MS = 300_000;
+const MAX_WAITING = 32_768;
 
-/** `isEarly`: older signals haven't been opened yet. */
+/** `isEarly`: older signals haven't been opened yet, and not all of them have been repeated. */
 type Deliver = (signal: OpenedRumorRow, isEarly: boolean) => void;
 
 interface Arrival {
@@ -33,7 +36,7 @@ interface Arrival {
 
 const opened = new BoundedMap<string, Verdict>(MAX_REMEMBERED);
 /** By event id, oldest first. */
-const waiting = new Map<string, Arrival>();
+const waiting = new BoundedMap<string, Arrival>(MAX_WAITING);
 let isOpening = false;
 
 /** Calls `deliver` once the wrap is opened, if it contains a valid signal. */
@@ -81,7 +84,8 @@ function takeBatch() {
   const isLate = arrivals[0] !== undefined && steadyMs() - arrivals[0].arrivedMs > LATE_MS;
   const batch = isLate ? arrivals.slice(-MAX_BATCH) : arrivals.slice(0, MAX_BATCH);
   for (const { wrap } of batch) waiting.delete(wrap.id);
-  return { batch, isEarly: isLate && waiting.size > 0 };
+  const before = isLate ? arrivals.at(-MAX_BATCH - 1) : undefined;
+  return { batch, isEarly: before !== undefined && steadyMs() - before.arrivedMs < REPEATED_MS };
 }
 
 async function openBatch(batch: readonly Arrival[]): Promise<(Verdict | undefined)[]> {
