@@ -93,8 +93,8 @@ function Telephone({ account, onReady }: DirectCallServiceProps & { readonly acc
   const { activeCall, joinDmCall, leaveCall } = useCall();
   const { displayLoading, knownPeers } = useKnownPeers();
   const post = useCallPost(account);
-  const [ownCalls] = useState(ownCallsOfTab);
   const { method, self } = account;
+  const [ownCalls] = useState(() => ownCallsOfTab(self));
   const world: DirectCallWorld = {
     self,
     ownCalls,

@@ -152,7 +152,7 @@ export const FORMER_SNAPSHOT_PREFIXES = ['ostrel:dmlist:', 'ostrel:snap:'];
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that the user has hidden for themselves. */
 export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${pubkey}`;
-/** Who was present when the page was closed, for the next page in the same tab. */
+/** In session storage, scoped by account: who was present when the page was closed, for the next page in this tab. */
 export const PRESENCE_KEPT_KEY = 'ostrel:presence';
 /** What the user has selected on the community's activity page. */
 export const PULSE_KEYS = {
@@ -195,7 +195,7 @@ export const dialogAnchorKey = (communityId: CommunityId, pubkey: Pubkey, dialog
   `ostrel:dialog-pending-anchor:${communityId}:${pubkey}:${dialogId}`;
 /** The dialogs that are collapsed, or not highlighted, in the channels with their messages. */
 export const DIALOG_BANDS_KEY = 'ostrel:dialog-bands';
-/** In session storage: the direct calls started by this tab. */
+/** In session storage, scoped by account: the direct calls started by this tab. */
 export const OWN_DM_CALLS_KEY = 'ostrel:dm-call-own-ids';
 /** The app version that ran here last. */
 export const APP_VERSION_KEY = 'ostrel:app-version';

@@ -118,6 +118,20 @@ test('a wipe that was interrupted is finished once at the next start', async () 
   expect(localStorage.getItem('ostrel:login')).toBe(signedIn);
 });
 
+test('a tab removes what a former account has left in it, even if another tab has wiped the device', async () => {
+  const tab = await openTab();
+  sessionStorage.setItem('draft', 'hello');
+  sessionStorage.setItem('ostrel:accepted-invite', 'naddr1');
+  await tab.wipe.finishOwedWipe();
+  expect(Object.fromEntries(Object.entries(sessionStorage))).toEqual({ 'ostrel:accepted-invite': 'naddr1' });
+
+  const [leaving, staying] = [CHANNEL, 'd'.repeat(64)];
+  localStorage.setItem('ostrel:active-pubkey', staying);
+  for (const account of [leaving, staying]) sessionStorage.setItem(`ostrel:presence:${account}`, '{}');
+  await tab.wipe.finishOwedWipe();
+  expect(Object.keys(sessionStorage).toSorted()).toEqual(['ostrel:accepted-invite', `ostrel:presence:${staying}`]);
+});
+
 test('logging out while another account is logged in switches to that account and wipes nothing', async () => {
   const tab = await openTab();
   await leaveTraces(tab);

@@ -6,6 +6,7 @@ import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { WIPE_LOCK } from '#src/core/names/locks.ts';
 import { OWED_APP_ORIGINS_KEY, OWED_WIPE_KEY } from '#src/core/names/storage-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { cleanTab } from './clean-tab.ts';
 
 /** The user must be able to continue even if the browser's storage hangs. */
 const FINISH_TIMEOUT_MS = 10_000;
@@ -23,6 +24,7 @@ export function beginWipe(): void {
 /** Runs before any other code reads or writes data on the device. */
 export async function finishOwedWipe(): Promise<void> {
   if (isWipeOwed()) await finishWipe();
+  cleanTab();
   // Mini-apps store data under other origins, which may be unreachable for days. Nothing waits for them.
   if (readLocal(OWED_APP_ORIGINS_KEY) !== null) emptyMiniApps().catch(() => {}); // The next start tries again.
 }
