@@ -48,7 +48,8 @@ export function NavEntry({
         {summary && !isShort && (
           <span
             className={cn(
-              'block truncate text-muted-foreground group-aria-[current]:text-foreground',
+              'text-muted-foreground group-aria-[current]:text-foreground',
+              avatar ? 'block truncate' : 'line-clamp-2',
               summaryClass ?? 'text-sm',
             )}
           >

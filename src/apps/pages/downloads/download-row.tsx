@@ -47,9 +47,7 @@ export function DownloadRow({ detail, icon, isLarge, isPrimary, percent, title, 
       </span>
       <span className="min-w-0 flex-1">
         <span className={cn('block font-semibold wrap-anywhere', isLarge && 'text-lg')}>{title}</span>{' '}
-        {detail && (
-          <span className={cn('num block text-sm', isPrimary ? 'opacity-85' : 'text-muted-foreground')}>{detail}</span>
-        )}
+        {detail && <span className={cn('num block text-sm', !isPrimary && 'text-muted-foreground')}>{detail}</span>}
       </span>
       <Arrow aria-hidden className={cn('transition-transform in-[[data-reduce-motion]]:translate-none!', nudge)} />
       {percent !== undefined && (

@@ -68,12 +68,12 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
       aria-current={isActive ? 'page' : undefined}
       onClick={() => props.onSelect(conversation)}
       onContextMenu={(event) => props.onContextMenu(event, conversation)}
-      className={cn(ROW, isActive ? 'bg-primary/16' : 'hover:bg-wash')}
+      className={cn(ROW, 'group', isActive ? 'bg-primary/16' : 'hover:bg-wash')}
     >
       <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="grid min-w-0 flex-1">
         <span className="flex min-w-0 items-center gap-1.5">
-          <span className={cn('truncate text-base', isUnread ? 'font-semibold' : 'font-medium')}>
+          <span className={cn('truncate text-base', isUnread || isActive ? 'font-semibold' : 'font-medium')}>
             {wanted ? (
               <HighlightedText text={name} query={query} tags={emojiTags} />
             ) : (
@@ -114,7 +114,12 @@ function PreviewLine({ hasPreview, isUnread, messageMatch, query, tags, text, wa
   const line = messageMatch ?? (hasPreview ? text : undefined);
   if (line === undefined && !hasPreview) return null;
   return (
-    <span className={cn('truncate text-sm', isUnread ? 'text-foreground' : 'text-muted-foreground')}>
+    <span
+      className={cn(
+        'truncate text-sm group-aria-[current]:text-foreground',
+        isUnread ? 'text-foreground' : 'text-muted-foreground',
+      )}
+    >
       {line === undefined ? (
         formatMessage(MESSAGES.encrypted)
       ) : wanted && line.toLowerCase().includes(wanted) ? (
