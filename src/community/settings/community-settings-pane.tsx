@@ -94,7 +94,7 @@ export function CommunitySettingsPane() {
   }));
   return (
     <>
-      <PillTabs tabs={tabs} value={tab?.id ?? ''} onChange={setChosen} className="flex-none px-4 swipes:px-3" />
+      <PillTabs tabs={tabs} value={tab?.id ?? ''} onChange={setChosen} className="flex-none px-4 pt-2 swipes:px-3" />
       <ScrollArea
         key={tab?.id}
         ref={takeLostFocus}

@@ -57,7 +57,7 @@ export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
     >
       <span className="flex w-full min-w-0 items-start gap-3">
         <DialogPicture dialog={dialog} messages={visibleMessages} />
-        <span className="min-w-0 flex-1">
+        <span className="min-w-0 flex-1 self-center">
           <span className="line-clamp-2 font-semibold wrap-anywhere">{dialog.title}</span>
           <DialogChips topicNames={topicNames} tags={dialog.tags} />
         </span>
@@ -74,7 +74,7 @@ export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
         <Fact icon={<GitBranch />}>{text(MESSAGES.branches, branches)}</Fact>
         <Fact icon={<Users />}>{text(MESSAGES.participants, participants.length)}</Fact>
         {latest > 0 && (
-          <time dateTime={toIsoTimestamp(latest)} title={formatDateTime(latest)} className="ms-auto">
+          <time dateTime={toIsoTimestamp(latest)} title={formatDateTime(latest)}>
             {formatMessage(MESSAGES.lastActivity, { time: formatShortAge(latest) })}
           </time>
         )}

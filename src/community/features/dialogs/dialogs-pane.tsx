@@ -79,7 +79,7 @@ function DialogList() {
       aria-label={formatMessage(DIALOG_TEXTS.title)}
       className="flex min-h-0 flex-1 flex-col gap-3 p-4 swipes:p-3"
     >
-      <header className="flex flex-wrap items-center gap-3">
+      <header className="flex max-w-3xl flex-wrap items-center gap-3">
         <h2 className="sr-only">{formatMessage(DIALOG_TEXTS.title)}</h2>
         <p className="min-w-0 flex-[1_1_12rem] text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
         {me && (
@@ -89,7 +89,7 @@ function DialogList() {
         )}
       </header>
       <SearchField
-        className="flex-none"
+        className="max-w-3xl flex-none"
         placeholder={formatMessage(MESSAGES.search)}
         value={search}
         onChange={setSearch}

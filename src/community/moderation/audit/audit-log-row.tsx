@@ -55,7 +55,7 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
     // The button inside does the same for keyboard users.
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
     <li
-      className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash"
+      className="group/row -mx-2 flex gap-3 rounded-sm px-2 py-2 hover:bg-wash"
       data-held-menu=""
       onContextMenu={onContextMenu}
     >

@@ -41,7 +41,7 @@ export function BannedView() {
       {banned.size === 0 && <EmptyState icon={<UserRoundCheck />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <ul>
         {[...banned].toSorted().map((pubkey) => (
-          <li key={pubkey} ref={passFocusOn} className="flex min-h-12 items-center gap-2.5 px-2">
+          <li key={pubkey} ref={passFocusOn} className="flex min-h-12 items-center gap-2.5">
             <PersonAvatar pubkey={pubkey} className="size-8" />
             <span className="min-w-0 flex-1 truncate font-medium">
               <UserName pubkey={pubkey} />

@@ -172,7 +172,7 @@ function MemberTable() {
       {/* Receives the focus after a bulk action. Hidden when the list is empty. */}
       <div ref={keepFocusInList} className="self-start empty:hidden">
         {isSelectable && shown.length > 0 && (
-          <label className="flex items-center gap-2.5 px-2 text-sm text-muted-foreground">
+          <label className="flex items-center gap-2.5 text-sm text-muted-foreground">
             <Checkbox
               ref={selectAll}
               checked={chosen.length === shown.length || (chosen.length > 0 && 'indeterminate')}
@@ -187,7 +187,7 @@ function MemberTable() {
           {formatMessage(base.length === 0 ? MESSAGES.noneObserved : MESSAGES.noneMatch)}
         </p>
       )}
-      <div className="[--row:2.75rem] touch:[--row:3rem]">
+      <div className="-mx-2 [--row:2.75rem] touch:[--row:3rem]">
         <RowBlocks items={shown} rowHeight="var(--row)">
           {(row) => (
             <MemberListItem

@@ -187,7 +187,7 @@ export function RankedRolesView({ community }: { readonly community: Community }
         <button
           ref={left === 'everyone' ? focusAtFirst : undefined}
           type="button"
-          className="flex min-h-11 items-center gap-2 rounded-sm bg-wash px-3 text-start"
+          className="flex min-h-11 items-center gap-2 rounded-sm bg-wash ps-10 pe-3 text-start touch:ps-13"
           onClick={() => open({ kind: 'everyone' })}
         >
           <UsersRound aria-hidden className="size-4" />

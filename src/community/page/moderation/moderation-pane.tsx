@@ -112,7 +112,7 @@ export function ModerationPane() {
   });
   return (
     <>
-      <nav aria-label={formatMessage(MESSAGES.views)} className="flex-none px-3 swipes:px-2">
+      <nav aria-label={formatMessage(MESSAGES.views)} className="flex-none px-3 pt-1 swipes:px-2">
         <PillTabs tabs={tabs} value={page.view as TavrinePane} onChange={page.openPane} />
       </nav>
       <ScrollArea

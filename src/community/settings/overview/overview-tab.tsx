@@ -6,6 +6,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { ImageLightbox } from '#src/media/lightbox/lightbox.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
@@ -120,7 +121,7 @@ export function OverviewTab() {
             onSave={(text) => void save('name', text)}
           />
         ) : (
-          <h2 className="flex items-center gap-2 text-xl font-semibold">
+          <h2 className={cn('flex items-center gap-2 text-xl font-semibold', canManage && 'ps-10 touch:ps-13')}>
             {name}
             {canManage && (
               <IconButton ref={nameButton} label={formatMessage(MESSAGES.editName)} onClick={() => edit('name')}>

@@ -42,7 +42,7 @@ export function FeedFrame({ above, children, scroller }: FeedFrameProps) {
     <>
       <nav
         aria-label={formatMessage(MESSAGES.views)}
-        className="flex flex-none gap-1 overflow-x-auto px-4 py-1 [scrollbar-width:none] swipes:px-3"
+        className="flex flex-none gap-1 overflow-x-auto px-4 pt-2 pb-1 [scrollbar-width:none] swipes:px-3"
       >
         {TABS.flatMap((tab) => (panes[tab] ? { tab, part: panes[tab] } : [])).map(({ part, tab }) => (
           <button

@@ -64,7 +64,7 @@ function CashuTokenCard({ info, token, isHeld }: CashuTokenCardProps) {
   const { amount, unit, proofs, mint, memo } = info;
   return (
     <span className="my-1 flex w-fit max-w-full flex-wrap items-center gap-x-4 gap-y-1 rounded-lg border border-line bg-wash py-2 ps-3 pe-2">
-      <span className="grid min-w-0 flex-[1_1_5rem] text-xs text-muted-foreground">
+      <span className="grid min-w-0 flex-[1_1_9rem] text-xs text-muted-foreground">
         <span className="num text-base font-semibold text-foreground">{formatCashuAmount(amount, unit)}</span>
         <span className="line-clamp-2 wrap-anywhere">
           <bdi title={mint}>{mintHostLabel(mint)}</bdi>

@@ -108,6 +108,7 @@ export function LoadPreviewsButton({ onLoad }: Pick<HeldMediaPlaceholderProps, '
     <Button
       size="small"
       variant="ghost"
+      className="-ms-2.5"
       onPointerDown={keepPress}
       onClick={(event) => {
         keepPress(event);

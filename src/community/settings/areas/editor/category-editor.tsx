@@ -31,8 +31,13 @@ export function CategoryEditor({ category, ...editing }: CategoryEditorProps) {
   const add = formatMessage(COMMON_MESSAGES.add);
   return (
     <div ref={passFocusOn} className="grid grid-cols-1 gap-5">
-      <div className="settings-panel grid grid-cols-1 gap-3 p-3 *:border-t-0!">
-        <div className="flex justify-end">
+      <div className="settings-panel p-3">
+        <CategoryFields
+          category={category}
+          languages={languages}
+          disabled={disabled}
+          onChange={(next) => onChange(changeCategory(content, next))}
+        >
           <ItemButtons
             labels={EDITOR_MESSAGES}
             position={{ index, count: categories.length }}
@@ -40,13 +45,7 @@ export function CategoryEditor({ category, ...editing }: CategoryEditorProps) {
             onMove={(step) => onChange({ ...content, categories: moveItem(categories, category.id, step) })}
             onDelete={() => onChange(deleteCategory(content, category.id))}
           />
-        </div>
-        <CategoryFields
-          category={category}
-          languages={languages}
-          disabled={disabled}
-          onChange={(next) => onChange(changeCategory(content, next))}
-        />
+        </CategoryFields>
       </div>
       <AreaList {...editing} areas={content.areas.filter((area) => area.category === category.id)} onEdit={edit} />
       <Button

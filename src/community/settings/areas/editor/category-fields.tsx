@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useId, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { passFocusOn } from '#src/shell/ui/focus/pass-focus-on.ts';
@@ -21,12 +21,14 @@ interface CategoryFieldsProps {
   readonly languages: readonly string[];
   readonly disabled: boolean;
   readonly onChange: (category: AreaCategory) => void;
+  /** Buttons next to the languages. */
+  readonly children: ReactNode;
 }
 
 const AREAS = 'areas';
 
 /** Edits a category's name, what it represents, and the possible states of its areas. */
-export function CategoryFields({ category, disabled, languages, onChange }: CategoryFieldsProps) {
+export function CategoryFields({ category, children, disabled, languages, onChange }: CategoryFieldsProps) {
   const { formatMessage } = useAppIntl();
   const id = useId();
   const [language, setLanguage] = useState(languages[0] ?? 'en');
@@ -38,12 +40,15 @@ export function CategoryFields({ category, disabled, languages, onChange }: Cate
   };
   return (
     <fieldset className="grid min-w-0 gap-3" disabled={disabled}>
-      <LanguageTabs
-        languages={[...new Set([...languages, language])]}
-        value={language}
-        onChange={setLanguage}
-        disabled={disabled}
-      />
+      <div className="flex items-start justify-between gap-2">
+        <LanguageTabs
+          languages={[...new Set([...languages, language])]}
+          value={language}
+          onChange={setLanguage}
+          disabled={disabled}
+        />
+        {children}
+      </div>
       <NameField
         label={formatMessage(EDITOR_MESSAGES.name)}
         language={language}

@@ -27,7 +27,7 @@ export function ItemRow({ emoji, isStrong = false, name, onEdit, ...buttons }: I
         type="button"
         disabled={buttons.disabled}
         className={cn(
-          'flex min-h-9 min-w-0 grow basis-40 items-center gap-2 rounded-sm px-1 text-start touch:min-h-11',
+          'flex min-h-9 min-w-0 grow basis-40 items-center gap-2 rounded-sm text-start touch:min-h-11',
           isStrong && 'font-semibold',
         )}
         onClick={onEdit}
