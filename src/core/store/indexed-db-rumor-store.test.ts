@@ -217,6 +217,17 @@ describe('search', () => {
     expect(idsOf(await reading)).toEqual(expect.arrayContaining(idsOf(many)));
   });
 
+  test('a conversation is found although its latest message is deleted during the read', async () => {
+    const store = openStore();
+    store.installTerms(peerTerms, { isTermed: async () => true, setTermed: async () => {} });
+    const many = Array.from({ length: 600 }, (_, at) => message(`${1_000 + at}`, `peer ${at}`, at, 'hello'));
+    const earlier = message('1', 'peer 999', 1, 'hello');
+    await Promise.all([earlier, message('2', 'peer 999', 2, 'bye'), ...many].map((event) => store.event(event)));
+    const reading = store.query([{ search: 'distinct:conv' }]);
+    await store.remove([{ ids: ['2'] }]);
+    expect(idsOf(await reading)).toContain(earlier.id);
+  });
+
   test('a tenant without installed terms finds nothing by a term', async () => {
     const store = openStore();
     await store.event(messages[0] as Rumor);

@@ -43,8 +43,7 @@ export async function readNewestOfEachValue(
   const rows: EventRecord[] = [];
   for (let at = 0; at < newest.length; at += PART) {
     const store = storeOf(db);
-    const part = newest.slice(at, at + PART).map(({ id }) => requested<EventRecord | undefined>(store.get(id)));
-    // Some may have been deleted since their entries were read.
+    const part = newest.slice(at, at + PART).map((entry) => readRow(store, entry, filter));
     rows.push(...(await Promise.all(part)).filter((row) => row !== undefined));
   }
   return rows.sort(newestFirst);
@@ -52,7 +51,23 @@ export async function readNewestOfEachValue(
 
 const storeOf = (db: IDBDatabase): IDBObjectStore => db.transaction(EVENTS).objectStore(EVENTS);
 
+/** If the event was deleted after its entry had been read, returns the newest one that is left with the same term. */
+async function readRow(
+  store: IDBObjectStore,
+  { id, term }: TermEntry,
+  filter: CompiledFilter,
+): Promise<EventRecord | undefined> {
+  const row = await requested<EventRecord | undefined>(store.get(id));
+  if (row) return row;
+  const left: TermEntry[] = [];
+  // Arrays sort after all numbers, so the range contains every date.
+  const range = IDBKeyRange.bound([TERM_TAG, term], [TERM_TAG, term, []]);
+  await readEntries(store.index(BY_TAG), range, filter, left);
+  return left[0] && requested<EventRecord>(store.get(left[0].id));
+}
+
 interface TermEntry {
+  readonly term: string;
   readonly id: string;
   readonly createdAt: number;
 }
@@ -74,7 +89,7 @@ function readEntries(
       if (!cursor) return resolve(undefined);
       const [, term, createdAt] = cursor.key as [string, string, number];
       if (createdAt > until) return cursor.continue([TERM_TAG, term, until]);
-      if (createdAt >= since) entries.push({ id: cursor.primaryKey as string, createdAt });
+      if (createdAt >= since) entries.push({ term, id: cursor.primaryKey as string, createdAt });
       if (--left === 0) return resolve(term);
       cursor.continue([TERM_TAG, term]);
     };

@@ -10,6 +10,7 @@ import type { Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { Listeners } from '#src/core/listeners.ts';
+import { giveWay } from '#src/core/relay/in-slices.ts';
 import { EPHEMERAL_WRAP_KIND } from '../protocol/kinds.ts';
 import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
 import type { Dm17RumorRow } from '../types.ts';
@@ -17,7 +18,8 @@ import type { Dm17RumorRow } from '../types.ts';
 /** The request stays open this long without listeners, so that the next screen can reuse it. */
 const LINGER_MS = 30_000;
 const SIGNAL_WINDOW_SECS = 300;
-const MAX_KNOWN = 256;
+/** Anybody can send hundreds of signals a second, and one relay may be slower than another. */
+const MAX_KNOWN = 4_096;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 
@@ -74,6 +76,7 @@ export const openEphemeralWrap = (
   pubkey: Pubkey,
 ): Promise<Dm17RumorRow | undefined> =>
   opened.recall(`${pubkey}|${wrap.id}`, async () => {
+    await giveWay();
     const result = await openGiftWrap(wrap, signer, pubkey, { wrapKind: EPHEMERAL_WRAP_KIND, cache: false });
     return 'row' in result ? result.row : undefined;
   });

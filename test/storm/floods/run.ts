@@ -1,6 +1,7 @@
 // Strangers flood a community and two of its members with everything that they can send without end, while four members
 // write to each other. `npm run storm -- floods --minutes 10` compares how long these wait for a message with and without
-// the floods, and lists which real applications, reports, dialogs, invites and calls of that time are missing.
+// the floods, how much memory the pages need, and lists which real applications, reports, dialogs, invites and calls
+// can't be found while the floods go on.
 import { availableParallelism, loadavg } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
@@ -42,6 +43,8 @@ const LOST_MS = 60_000;
 const SEARCH_MS = 60_000;
 /** By how much the median may grow. */
 const NOTICEABLE_MS = 500;
+/** For what a page holds after a garbage collection. */
+const MAX_HEAP_MB = 250;
 /** Processes per core. Above this, pages wait for the processor more than for their own work. */
 const BUSY_LOAD = 1.5;
 
@@ -86,9 +89,11 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
   const talks = { messages: [owner, ines], 'direct messages': [alice, bob] } as const;
   const converse = async (ms: number) => {
     const endMs = Date.now() + ms;
-    const busy = await Promise.all([owner, ines, alice, bob].map(startBusyClock));
-    const waits = await Promise.all(Object.values(talks).map((pages) => talk(pages, endMs, random)));
-    return { waits, busy: await Promise.all(busy.map((read) => read())) };
+    const pages = [owner, ines, alice, bob];
+    const clocks = await Promise.all(pages.map(startBusyClock));
+    const waits = await Promise.all(Object.values(talks).map((pair) => talk(pair, endMs, random)));
+    const busy = await Promise.all(clocks.map((read) => read()));
+    return { waits, busy, heaps: await Promise.all(pages.map(heapMegabytes)) };
   };
   await sleep(SETTLE_MS);
 
@@ -107,7 +112,6 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
     const real = actForReal(network, he, newcomer, floodMs);
     const during = await converse(floodMs);
     await real;
-    await flood.end();
     console.log(`Sent ${flood.sent()}`);
     const findings: string[] = [];
     for (const [at, name] of Object.keys(talks).entries()) {
@@ -122,6 +126,8 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
     console.log(
       `Pages used ${before.busy.join(', ')} % of a core without the floods, ${during.busy.join(', ')} % with them`,
     );
+    console.log(`Pages held ${before.heaps.join(', ')} MB without the floods, ${during.heaps.join(', ')} MB with them`);
+    if (Math.max(...during.heaps) > MAX_HEAP_MB) findings.push('too much memory');
     const load = loadavg()[0]! / availableParallelism();
     if (load > BUSY_LOAD)
       console.log(`${load.toFixed(1)} programs wait for each core of this machine: the times say little`);
@@ -175,6 +181,14 @@ async function startBusyClock(page: Page): Promise<() => Promise<number>> {
   };
   const [startMs, startSecs] = [Date.now(), await read()];
   return async () => Math.round(((await read()) - startSecs) / ((Date.now() - startMs) / 100_000));
+}
+
+async function heapMegabytes(page: Page): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  await session.detach();
+  return Math.round(usedSize / 1_000_000);
 }
 
 function startFlood({ relays }: Network, workerData: FloodTargets) {
@@ -237,9 +251,13 @@ async function findMissing(
     await isShown.catch(() => missing.push(`${name} in the call`));
   }
   for (const what of ['application', 'report', 'dialog']) {
+    const startMs = Date.now();
     await owner.goto(`${info.app}/c/${info.communityId}/${what}s`);
     const texts = Array.from({ length: REAL }, (_, at) => realText(what, at + 1));
-    missing.push(...(await searchLists(owner, texts)));
+    const left = await searchLists(owner, texts);
+    const secs = Math.round((Date.now() - startMs) / 1_000);
+    console.log(`Found ${REAL - left.length} of ${REAL} ${what}s in ${secs} s`);
+    missing.push(...left);
   }
 
   const follows = {
@@ -260,20 +278,30 @@ async function findMissing(
 /** Scrolls through the page's lists, which only render what is near the view. Returns the texts that aren't there. */
 async function searchLists(page: Page, texts: readonly string[]): Promise<readonly string[]> {
   let missing = texts;
-  for (const endMs = Date.now() + SEARCH_MS; missing.length > 0 && Date.now() < endMs; await sleep(1_000)) {
+  const endMs = Date.now() + SEARCH_MS;
+  for (; missing.length > 0 && Date.now() < endMs; await sleep(1_000)) {
     const more = page.getByRole('button', { name: /more, likely spam$/ });
     if (await more.isVisible()) await more.click();
-    missing = await page.evaluate(async (wanted) => {
-      const left = new Set(wanted);
-      for (const list of document.querySelectorAll('.overflow-auto, .overflow-y-auto')) {
-        for (let top = 0; left.size > 0 && top < list.scrollHeight; top += list.clientHeight / 2) {
-          list.scrollTop = top;
-          await new Promise((resolve) => setTimeout(resolve, 50));
-          for (const text of left) if (list.textContent.includes(text)) left.delete(text);
+    const search = page.getByPlaceholder(/^Search dialogs/);
+    if (await search.isVisible()) await search.fill('Honest dialog');
+    missing = await page.evaluate(
+      async ([wanted, untilMs]) => {
+        const left = new Set(wanted);
+        for (const list of document.querySelectorAll('.overflow-auto, .overflow-y-auto')) {
+          for (
+            let top = 0;
+            left.size > 0 && top < list.scrollHeight && Date.now() < untilMs;
+            top += list.clientHeight / 2
+          ) {
+            list.scrollTop = top;
+            await new Promise((resolve) => setTimeout(resolve, 50));
+            for (const text of left) if (list.textContent.includes(text)) left.delete(text);
+          }
         }
-      }
-      return [...left];
-    }, missing);
+        return [...left];
+      },
+      [missing, endMs] as const,
+    );
   }
   return missing;
 }

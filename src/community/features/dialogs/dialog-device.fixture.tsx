@@ -1,4 +1,5 @@
 // For tests: a member's device that shows the newest dialog, or none.
+import { useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { ReadMarkerContext } from '#src/accounts/read-marks/read-state-context.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -29,6 +30,8 @@ interface DialogScreen {
   /** Of the newest dialog. */
   readonly first: FirstMessage | undefined;
   readonly texts: readonly string[];
+  /** How many lists of dialogs are in memory. */
+  readonly keptLists: () => number;
   readonly discard: (messageId: string) => void;
 }
 
@@ -50,9 +53,11 @@ export function openDialogDevice(
     const channels = useCommunityChannels(community);
     const dialogs = useDialogs(community, channels);
     const { transport } = useTavrineTransport(community, channels[0], true, false, channels[0]?.idHex);
+    const queries = useQueryClient().getQueryCache();
+    const keptLists = () => queries.findAll({ queryKey: ['dialogs'] }).length;
     const [newest] = dialogs.dialogs;
     const texts = transport.messages.map(({ content }) => content);
-    device.screen = { dialogs, first: undefined, texts, discard: (id) => transport.discard?.(id) };
+    device.screen = { dialogs, first: undefined, texts, keptLists, discard: (id) => transport.discard?.(id) };
     const page = {
       community,
       communityId: community.idHex,

@@ -123,6 +123,8 @@ test('a dialog can continue after its first message has expired', async () => {
   const left = relay.events.filter(({ tags }) => expirationOf(tags) === undefined);
   relay.clear();
   relay.add(...left);
+  // The device may still be checking whether its message was stored, and would send it again.
+  relay.script({ refuseEvents: ({ tags }) => (expirationOf(tags) === undefined ? undefined : 'invalid: expired') });
   expect(hasEntryWithMessage()).toBe(false);
   const ben = await start('ben', owner);
   await vi.waitFor(() => expect(ben.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
@@ -196,4 +198,13 @@ test.each([
   const fresh = await openDialog('new phone of ben', owner);
   await vi.waitFor(() => expect(fresh.texts()).toEqual(['How much?', 'Anybody?']), SOON);
   expect(fresh.device.screen.texts).not.toContain('We need rope');
+});
+
+test('earlier lists of dialogs are not kept in memory', async () => {
+  const ann = await start('ann', guest, 'nothing');
+  for (let count = 1; count <= 6; count++) {
+    await ann.screen.dialogs.create({ title: `Ropes ${count}` }, []);
+    await vi.waitFor(() => expect(ann.screen.dialogs.dialogs).toHaveLength(count), SOON);
+  }
+  expect(ann.screen.keptLists()).toBeLessThan(5);
 });

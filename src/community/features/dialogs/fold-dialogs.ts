@@ -150,9 +150,16 @@ export function wasMemberAt(history: GuestbookHistory, member: Pubkey, ms: numbe
   return entry ? entry.state === 'join' : entries[0]?.fromSnapshot === true;
 }
 
+/** Cached, because each change folds all dialogs again, and a community can have thousands. */
+const expectedIds = new WeakMap<DialogContent, { readonly author: Pubkey; readonly id: string }>();
+
 /** The id of a dialog proves who made it. Those of older versions have no salt, and prove nothing. */
-export const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>
-  salt !== undefined && dialogIdOf(author, salt) === id;
+export function isMadeBy(dialog: DialogContent, author: Pubkey): boolean {
+  if (dialog.salt === undefined) return false;
+  let known = expectedIds.get(dialog);
+  if (known?.author !== author) expectedIds.set(dialog, (known = { author, id: dialogIdOf(author, dialog.salt) }));
+  return known.id === dialog.id;
+}
 
 /**
  * Returns `undefined` for a dialog that refers to channels which not all members may read. References to deleted
@@ -162,6 +169,7 @@ function withoutGone(content: DialogContent, judgePlace: DialogRules['judgePlace
   const places = [...content.messages.map(({ source }) => source), ...content.topicIds];
   if (places.some((place) => judgePlace(place) === 'closed')) return undefined;
   const isThere = (place: ChannelId) => judgePlace(place) === 'shared';
+  if (places.every(isThere)) return content;
   return {
     ...content,
     messages: content.messages.filter(({ source }) => isThere(source)),

@@ -106,11 +106,14 @@ export function useKnownDialogs(
   // A deletion by staff only holds while they have the permission, which depends on the roster.
   const rosterRevision = control ? revisionOf(control.roster) : 0;
   const revisions = [revisionOf(entries), revisionOf(doubtful), ...listRevisions, rosterRevision];
-  const queryKey = ['dialogs', community?.idHex ?? '', channelIds, ...revisions];
+  const listKey = ['dialogs', community?.idHex ?? '', channelIds];
+  const queryKey = [...listKey, ...revisions];
   const read = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn: () => {
+      // Members can cause any number of revisions, and each has all dialogs.
+      queryClient.removeQueries({ queryKey: listKey, type: 'inactive' });
       if (!community || !control) return NOTHING_READ;
       const isWrittenThen = writtenThenIn(community, control, given);
       const mayDelete = deletionRightsIn(control);

@@ -6,8 +6,8 @@ import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { channelMessageKey } from '../../shared-place.ts';
 import { messageChannelId } from '../../topics/topic-moves.ts';
+import type { DialogMessageRef } from '../dialog-entries.ts';
 import type { FoldedDialog } from '../fold-dialogs.ts';
-import { dialogRefs } from '../load-dialog.ts';
 import { useDialogLinks } from '../use-dialog-links.ts';
 import { useKnownDialogs } from '../use-dialogs.ts';
 import { assignDialogBands } from './assign-dialog-bands.ts';
@@ -35,6 +35,14 @@ export function ChannelBands(): null {
 }
 
 const NONE: readonly FoldedDialog[] = [];
+const messageKeys = new WeakMap<readonly DialogMessageRef[], readonly string[]>();
+
+/** Cached, because these lists stay the same while others of thousands of dialogs change. */
+function keysOf(refs: readonly DialogMessageRef[]): readonly string[] {
+  const known = messageKeys.get(refs) ?? refs.map(({ id, source }) => channelMessageKey(source, id));
+  messageKeys.set(refs, known);
+  return known;
+}
 
 function bandsAround(
   dialogs: readonly FoldedDialog[],
@@ -44,7 +52,7 @@ function bandsAround(
   if (dialogs.length === 0) return undefined;
   const byMessage = new Map<string, FoldedDialog[]>();
   for (const dialog of dialogs) {
-    for (const key of new Set(dialogRefs(dialog).map(({ id, source }) => channelMessageKey(source, id)))) {
+    for (const key of new Set([...keysOf(dialog.messages), ...keysOf(dialog.anchors)])) {
       appendTo(byMessage, key, dialog);
     }
   }
