@@ -3,7 +3,10 @@ import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 
 const REREAD_MS = 250;
-/** Pauses for this many times the duration of a read, so that a page spends at most a fifth of its time on this. */
+/**
+ * While changes continue, pauses for this many times the duration of a read, so that a page spends at most a fifth of
+ * its time on this.
+ */
 const REST_FACTOR = 4;
 
 type ByChannel<Value> = ReadonlyMap<ChannelId, Value>;
@@ -16,8 +19,14 @@ export interface ChannelQuery<Value> {
   readonly share: (known: Value | undefined, fresh: Value) => Value;
 }
 
+interface Changes {
+  readonly ids: Set<string>;
+  /** When the last one was noted, on the steady clock. */
+  latestMs: number;
+}
+
 /** By query, what has changed while it is being read or pauses. */
-const changes = new WeakMap<QueryClient, Map<string, Set<string>>>();
+const changes = new WeakMap<QueryClient, Map<string, Changes>>();
 
 /**
  * Calls `read` with what has changed, and again as long as there are further changes. Several screens show the same
@@ -30,25 +39,30 @@ export async function rereadSoon<Id extends string>(
   read: (ids: readonly Id[]) => Promise<unknown>,
   minRestMs = REREAD_MS,
 ): Promise<void> {
-  const ofClient = changes.get(queryClient) ?? new Map<string, Set<string>>();
+  const ofClient = changes.get(queryClient) ?? new Map<string, Changes>();
   changes.set(queryClient, ofClient);
   const name = queryKey.join('|');
   const known = ofClient.get(name);
   if (known) {
-    for (const id of changedIds) known.add(id);
+    for (const id of changedIds) known.ids.add(id);
+    known.latestMs = steadyMs();
     return;
   }
-  const changed = new Set(changedIds);
+  const changed: Changes = { ids: new Set(changedIds), latestMs: steadyMs() };
   ofClient.set(name, changed);
   // Several screens are notified of the same change.
   await sleep(0);
-  while (changed.size > 0) {
-    const ids = [...changed];
-    changed.clear();
+  while (changed.ids.size > 0) {
+    const ids = [...changed.ids] as Id[];
+    changed.ids.clear();
     const startMs = steadyMs();
     await read(ids).catch(() => {}); // The next change triggers another read.
-    // After a time offline, all channels keep changing, and the page has more to do than to read them.
-    await sleep(Math.max(minRestMs, REST_FACTOR * (steadyMs() - startMs)));
+    const endMs = steadyMs();
+    const readMs = endMs - startMs;
+    // After a time offline, all channels keep changing, and the page has more to do than to read them. A read can take
+    // very long then, so the pause ends early when the changes do.
+    do await sleep(minRestMs);
+    while (steadyMs() - endMs < REST_FACTOR * readMs && steadyMs() - changed.latestMs < readMs);
   }
   ofClient.delete(name);
 }
