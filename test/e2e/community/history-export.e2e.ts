@@ -54,7 +54,7 @@ test('an exported community history opens offline from one file, with its images
   const asked: string[] = [];
   reader.on('request', (request) => asked.push(request.url()));
   await reader.goto(`file://${path}`);
-  await reader.getByRole('button', { name: /^#\s*chat/ }).click();
+  await reader.getByRole('button', { name: /^#\s*Chat/ }).click();
   const message = reader.locator('.msg', { hasText: ATTACK });
   await message.scrollIntoViewIfNeeded();
   const picture = message.locator('img');

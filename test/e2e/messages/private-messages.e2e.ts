@@ -67,8 +67,9 @@ test('two members can exchange direct messages, which are still there after a re
   await composer(bob).press('ArrowUp');
   await conversation(bob).getByRole('textbox').fill('Since this morning');
   await bob.keyboard.press('Enter');
-  await messageOf(alice, 'Since this morning').hover();
-  await alice.getByRole('button', { name: '❤️' }).first().click();
+  const corrected = messageOf(alice, 'Since this morning');
+  await corrected.hover();
+  await corrected.getByRole('button', { name: '❤️' }).click();
   await messageOf(bob, 'Since this morning').getByRole('button', { name: /❤️/ }).first().waitFor();
 
   await typeUntilSeen(composer(alice), bob);
