@@ -96,30 +96,36 @@ export function DiscoverPage() {
             <ScopeInfo scope={scope} />
           </div>
         </header>
-        <div className="mx-auto grid w-full max-w-7xl grid-cols-1 flex-none gap-2 px-3 pt-3 sidebar:px-4 sidebar:pt-4">
-          <p className="text-muted-foreground max-sidebar:hidden">{formatMessage(BLURBS[view])}</p>
-          <div className="flex items-center gap-2 max-sidebar:flex-wrap">
-            <PillTabs<View>
-              tabs={[{ id: 'themes', icon: <Palette />, label: formatMessage(MESSAGES.themes) }]}
-              value={view}
-              onChange={setView}
-              labels="always"
-              className="me-auto flex-none p-0!"
-            />
-            <SearchField
-              value={queries[view]}
-              placeholder={formatMessage(PLACEHOLDERS[view])}
-              className="min-w-0 flex-1 max-sidebar:order-last max-sidebar:basis-full"
-              onChange={(text) => setQueries({ ...queries, [view]: text })}
-            />
-            <div className="sidebar:hidden">
-              <ScopeMenu scope={scope} onChange={setScope} />
+        {/* Leaves space for a scroll bar as well, so that its edges are aligned with the cards. */}
+        <div className="-mb-1 flex-none overflow-hidden pb-1 [scrollbar-gutter:stable]">
+          <div className="mx-auto grid w-full max-w-7xl grid-cols-1 gap-2 px-3 pt-3 sidebar:px-4 sidebar:pt-4">
+            <p className="text-muted-foreground max-sidebar:hidden">{formatMessage(BLURBS[view])}</p>
+            <div className="flex items-center gap-2 max-sidebar:flex-wrap">
+              <PillTabs<View>
+                tabs={[{ id: 'themes', icon: <Palette />, label: formatMessage(MESSAGES.themes) }]}
+                value={view}
+                onChange={setView}
+                labels="always"
+                className="me-auto flex-none p-0!"
+              />
+              <SearchField
+                value={queries[view]}
+                placeholder={formatMessage(PLACEHOLDERS[view])}
+                className="min-w-0 flex-1 max-sidebar:order-last max-sidebar:basis-full"
+                onChange={(text) => setQueries({ ...queries, [view]: text })}
+              />
+              <div className="sidebar:hidden">
+                <ScopeMenu scope={scope} onChange={setScope} />
+              </div>
+              {isSignedIn && <CreateButton view={view} />}
             </div>
-            {isSignedIn && <CreateButton view={view} />}
+            {scope === 'network' && <UnfilteredNotice />}
           </div>
-          {scope === 'network' && <UnfilteredNotice />}
         </div>
-        <ScrollArea aria-labelledby={titleId} className="min-h-0 flex-1 pb-[env(safe-area-inset-bottom)]">
+        <ScrollArea
+          aria-labelledby={titleId}
+          className="min-h-0 flex-1 pb-[env(safe-area-inset-bottom)] [scrollbar-gutter:stable]"
+        >
           <div className="mx-auto w-full max-w-7xl p-3 sidebar:p-4">
             <ProfileCardProvider>
               <Grid key={view} query={queries[view]} scope={scope} />

@@ -147,13 +147,16 @@ export function QuickSwitcherDialog({ onClose, onText, text }: QuickSwitcherDial
         placeholder={formatMessage(MESSAGES.placeholder)}
       />
       {/* Pressing a button here keeps the focus in the text field. */}
-      <div className="flex gap-1 px-2 pt-2" onPointerDown={(event) => event.preventDefault()}>
+      <div
+        className="-mb-1 flex flex-none gap-1 overflow-x-auto px-2 pt-2 pb-1 touch:[scrollbar-width:none]"
+        onPointerDown={(event) => event.preventDefault()}
+      >
         {tabs.map((each) => (
           <button
             key={each}
             type="button"
             aria-pressed={each === tab}
-            className="pill-tab"
+            className="pill-tab max-sm:px-2.5"
             onClick={() => setTab(each === tab ? 'all' : each)}
           >
             {formatMessage(SCOPES[each])}

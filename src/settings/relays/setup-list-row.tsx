@@ -67,7 +67,7 @@ export function SetupListRow({
       </SettingsRow>
       {isOpen && (
         <div className={cn('pb-2', INNER_ROWS)}>
-          <p className="px-4 pb-2 text-sm text-balance text-muted-foreground">{detail}</p>
+          <p className="px-4 py-2 text-sm text-balance text-muted-foreground touch:pt-0">{detail}</p>
           {children}
         </div>
       )}

@@ -49,8 +49,8 @@ export function SovraDonateLine() {
       {formatMessage(MESSAGES.line, { link })}
       <Dialog open={isOpen} onOpenChange={setIsOpen}>
         <DialogContent className="sm:max-w-sm">
-          <DialogHeader>
-            <DialogTitle className="chrome-title pe-8">{formatMessage(MESSAGES.title)}</DialogTitle>
+          <DialogHeader className="sm:text-center">
+            <DialogTitle className="chrome-title px-8">{formatMessage(MESSAGES.title)}</DialogTitle>
             <DialogDescription>{formatMessage(MESSAGES.body)}</DialogDescription>
           </DialogHeader>
           <DonationWays targets={targets} first={first} />

@@ -40,7 +40,7 @@ function GiftBrokenLink() {
   const { formatMessage } = useAppIntl();
   return (
     <>
-      <GiftBox rays={false} className="w-36 grayscale" />
+      <GiftBox rays={false} className="w-36 grayscale not-dark:brightness-75" />
       <h1 ref={takeLostFocus} tabIndex={-1} className="text-xl font-semibold">
         {formatMessage(MESSAGES.brokenTitle)}
       </h1>
