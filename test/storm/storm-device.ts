@@ -50,6 +50,8 @@ export class StormDevice {
     const device = new StormDevice(name, context, page);
     await device.#prepare();
     await signIn(page, key);
+    // Signing in has set the shorter time-out of other tests.
+    page.setDefaultTimeout(PATIENCE_MS);
     await device.#composer.waitFor();
     return device;
   }

@@ -3,11 +3,10 @@ import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 
 const REREAD_MS = 250;
-/**
- * While changes continue, pauses for this many times the duration of a read, so that a page spends at most a fifth of
- * its time on this.
- */
+/** Pauses for this many times the duration of a read, so that a page spends at most a fifth of its time on this. */
 const REST_FACTOR = 4;
+/** While the store is busy, even a small read can take half a minute. */
+const LONGEST_REST_MS = 10_000;
 
 type ByChannel<Value> = ReadonlyMap<ChannelId, Value>;
 
@@ -19,14 +18,8 @@ export interface ChannelQuery<Value> {
   readonly share: (known: Value | undefined, fresh: Value) => Value;
 }
 
-interface Changes {
-  readonly ids: Set<string>;
-  /** When the last one was noted, on the steady clock. */
-  latestMs: number;
-}
-
 /** By query, what has changed while it is being read or pauses. */
-const changes = new WeakMap<QueryClient, Map<string, Changes>>();
+const changes = new WeakMap<QueryClient, Map<string, Set<string>>>();
 
 /**
  * Calls `read` with what has changed, and again as long as there are further changes. Several screens show the same
@@ -39,30 +32,25 @@ export async function rereadSoon<Id extends string>(
   read: (ids: readonly Id[]) => Promise<unknown>,
   minRestMs = REREAD_MS,
 ): Promise<void> {
-  const ofClient = changes.get(queryClient) ?? new Map<string, Changes>();
+  const ofClient = changes.get(queryClient) ?? new Map<string, Set<string>>();
   changes.set(queryClient, ofClient);
   const name = queryKey.join('|');
   const known = ofClient.get(name);
   if (known) {
-    for (const id of changedIds) known.ids.add(id);
-    known.latestMs = steadyMs();
+    for (const id of changedIds) known.add(id);
     return;
   }
-  const changed: Changes = { ids: new Set(changedIds), latestMs: steadyMs() };
+  const changed = new Set(changedIds);
   ofClient.set(name, changed);
   // Several screens are notified of the same change.
   await sleep(0);
-  while (changed.ids.size > 0) {
-    const ids = [...changed.ids] as Id[];
-    changed.ids.clear();
+  while (changed.size > 0) {
+    const ids = [...changed];
+    changed.clear();
     const startMs = steadyMs();
     await read(ids).catch(() => {}); // The next change triggers another read.
-    const endMs = steadyMs();
-    const readMs = endMs - startMs;
-    // After a time offline, all channels keep changing, and the page has more to do than to read them. A read can take
-    // very long then, so the pause ends early when the changes do.
-    do await sleep(minRestMs);
-    while (steadyMs() - endMs < REST_FACTOR * readMs && steadyMs() - changed.latestMs < readMs);
+    // After a time offline, all channels keep changing, and the page has more to do than to read them.
+    await sleep(Math.min(LONGEST_REST_MS, Math.max(minRestMs, REST_FACTOR * (steadyMs() - startMs))));
   }
   ofClient.delete(name);
 }

@@ -15,7 +15,7 @@ import { RoutedRelayPool } from '../relay/relay-pool.ts';
 import { registerStreamAuthKeys } from '../relay/stream-auth.ts';
 import type { AuthAccount } from '../relay/user-auth.ts';
 import { getEventStore } from '../store/event-store.ts';
-import { startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
+import { type MemoryRelay, startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
 import { Backlog } from './backlog.ts';
 import { registerWireHandler } from './router.ts';
 import { startWire } from './start-wire.ts';
@@ -44,6 +44,8 @@ const messages = (count: number, secsOf = (index: number) => NOW - 20 - index) =
 let relay: TestRelay;
 let pool: CachingQueryLayer;
 let arrived: Set<string>;
+/** How long the device takes to process a batch. */
+let busyMs: number;
 let stop: Release = () => {};
 
 const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
@@ -62,9 +64,11 @@ beforeEach(async () => {
   relay = await startTestRelay();
   pool = openPool();
   arrived = new Set();
+  busyMs = 0;
   const accepts = () => true;
   const take = async (events: readonly NostrEvent[]) => {
     for (const { id } of events) arrived.add(id);
+    if (busyMs > 0) await sleep(busyMs);
     return {};
   };
   onTestFinished(registerWireHandler('streams', { accepts, take }));
@@ -318,22 +322,72 @@ describe('skipped events are reported', () => {
   });
 });
 
-test('what is for the account comes right after a login that took long', { timeout: 10_000 }, async () => {
+describe('after a login that took long', () => {
   const sk = generateSecretKey();
   const pubkey = getPublicKey(sk) as Pubkey;
+  let approval: () => Promise<unknown>;
   const signEvent = async ({ tags, ...template }: EventTemplate) => {
-    await sleep(4_000);
+    await approval();
     return finalizeEvent({ ...template, tags: tags.map((tag) => [...tag]) }, sk);
   };
-  setActivePubkey(pubkey);
-  onTestFinished(() => setActivePubkey(null));
-  pool = openPool({ pubkey, isLocalKey: false, signer: { signEvent } });
-  relay.script({ login: 'streams' });
-  const missed = wrap(GUESTBOOK, NOW - 60, [['p', pubkey]]);
-  relay.add(missed);
-  follow({ kinds: [1059], '#p': [pubkey] });
-  start();
-  await expect.poll(() => arrived, { timeout: 7_000 }).toContain(missed.id);
+  const openOwnPool = () => openPool({ pubkey, isLocalKey: false, signer: { signEvent } });
+  beforeEach(() => {
+    approval = () => sleep(4_000);
+    setActivePubkey(pubkey);
+    onTestFinished(() => setActivePubkey(null));
+    pool = openOwnPool();
+    relay.script({ login: 'streams' });
+  });
+
+  test('what is for the account comes soon', async () => {
+    const missed = wrap(GUESTBOOK, NOW - 60, [['p', pubkey]]);
+    relay.add(missed);
+    follow({ kinds: [1059], '#p': [pubkey] });
+    start();
+    await expect.poll(() => arrived, { timeout: 7_000 }).toContain(missed.id);
+  });
+
+  describe('messages of hidden groups come, although newer ones of other groups came before', () => {
+    const filter = { kinds: [9], '#h': ['hidden', 'open'] };
+    const write = (group: string, age: number) =>
+      finalizeEvent({ kind: 9, content: '', tags: [['h', group]], created_at: NOW - age }, sk);
+    const [missed, newer] = [write('hidden', 3_000), write('open', 5)];
+    beforeEach(() => {
+      const isHidden = ({ tags }: NostrEvent) => tags.some(([name, group]) => name === 'h' && group === 'hidden');
+      (relay as MemoryRelay).rules = {
+        information: {},
+        refuseEvent: () => undefined,
+        refuseRequest: () => undefined,
+        mayRead: (event, logins) => logins.has(pubkey) || !isHidden(event),
+        follow() {},
+      };
+      relay.add(missed, newer);
+      advanceWireCursor(relay.url, [filter], LAST_VISIT);
+      follow(filter);
+    });
+
+    test('in the same visit', async () => {
+      start();
+      await expect.poll(() => arrived).toContain(newer.id);
+      await expect.poll(() => arrived).toContain(missed.id);
+    });
+
+    test('in a later visit, and the open groups are not read again before the login', async () => {
+      approval = () => new Promise(() => {});
+      for (let visit = 1; visit <= 2; visit++) {
+        start();
+        await expect.poll(() => requests().length).toBe(visit);
+        await expect.poll(() => cursor(filter)).toBe(newer.created_at);
+        stop();
+        await pool.close();
+        pool = openOwnPool();
+      }
+      expect(requests()[1]).toEqual(['REQ', expect.anything(), { ...filter, since: newer.created_at - 60 }]);
+      approval = () => Promise.resolve();
+      start();
+      await expect.poll(() => arrived).toContain(missed.id);
+    });
+  });
 });
 
 describe('streams that a relay hides until their keys log in', () => {
@@ -359,6 +413,44 @@ describe('streams that a relay hides until their keys log in', () => {
     relay.script({ asksAfterMs, answerMs });
     start();
     await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(missed.length);
+  });
+
+  describe('arrive if the relay only asks after a reconnect, while the device is still busy', () => {
+    const writers = [generateSecretKey(), generateSecretKey()] as const;
+    const notes = { kinds: [1], authors: writers.map(getPublicKey) };
+    const write = (writer: Uint8Array, created_at: number) =>
+      finalizeEvent({ kind: 1, content: '', tags: [], created_at }, writer);
+    beforeEach(() => {
+      relay.script({ asksAfterMs: 60_000, maxEvents: 100 });
+      advanceWireCursor(relay.url, [notes], LAST_VISIT);
+      follow(filter, notes);
+    });
+
+    test('with a new message', async () => {
+      start();
+      await expect.poll(() => requests().length).toBe(1);
+      await sleep(300);
+      busyMs = 3_000;
+      relay.add(write(writers[0], NOW));
+      await expect.poll(() => arrived.size).toBe(1);
+      relay.cut();
+      relay.script({ asksAfterMs: 300 });
+      await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(1 + missed.length);
+    });
+
+    test('with many old messages', async () => {
+      const counts = [450, 120];
+      const old = writers.flatMap((writer, at) =>
+        Array.from({ length: counts[at]! }, (_, age) => write(writer, NOW - 100 - age)),
+      );
+      relay.add(...old);
+      busyMs = 1_000;
+      start();
+      await expect.poll(() => arrived.size, { timeout: 10_000 }).toBeGreaterThan(400);
+      relay.cut();
+      relay.script({ asksAfterMs: 300 });
+      await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(old.length + missed.length);
+    });
   });
 
   test('arrive on the next visit if the relay refused their login', async () => {

@@ -1,6 +1,9 @@
+import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import { groupBy } from '../group-by.ts';
+import { isAccountAccepted } from '../relay/account-logins.ts';
+import { hasRelayHabit } from '../relay/relay-habits.ts';
 import { followedIn, shapeOf, withFollowed } from './followed-in-filter.ts';
 import { roundSince } from './round-filters.ts';
 import { forgetHiddenStreams, hiddenStreams, noteHiddenStreams } from './wire-cursors.ts';
@@ -17,8 +20,9 @@ export class Latecomers {
   /** Moves authors and groups that have never been read to filters of their own. */
   split(relay: RelayUrl, filters: readonly NostrFilter[], nowSecs: number): NostrFilter[] {
     const late = new Map<string, NostrFilter & { readonly since: number }>();
-    const hidden = hiddenStreams(relay);
+    const areGroupsWaiting = hasWaitingGroups(relay, filters);
     const others = filters.flatMap((filter) => {
+      const hidden = filter['#h'] && areGroupsWaiting ? {} : hiddenStreams(relay);
       const { since = 0 } = filter;
       const followed = followedIn(filter);
       const key = keyOf(relay, filter);
@@ -39,24 +43,49 @@ export class Latecomers {
     return [...others, ...late.values()];
   }
 
-  /** `hidden`: the streams whose logins the relay hasn't accepted. */
-  noteRead(relay: RelayUrl, filters: readonly NostrFilter[], hidden: ReadonlySet<string>): void {
+  /** The relay turns out to have hidden events, so everything that counts as read is read again. */
+  refute(relay: RelayUrl): void {
+    for (const [key, read] of this.#read) {
+      if (key.startsWith(`${relay} `)) noteHiddenStreams(relay, [...read], this.#firstSecs.get(key) ?? 0);
+    }
+  }
+
+  /** `lacked`: the streams and the account, if the relay hasn't accepted their logins. */
+  noteRead(relay: RelayUrl, filters: readonly NostrFilter[], lacked: ReadonlySet<string>): void {
     for (const filter of filters) {
       const key = keyOf(relay, filter);
       const read = this.#read.get(key) ?? new Set();
       this.#read.set(key, read);
       const followed = followedIn(filter) ?? [];
-      const unread = followed.filter((value) => hidden.has(value));
+      const unread = new Set(hiddenIn(relay, filter, lacked));
       for (const value of followed) read.add(value);
-      if (unread.length > 0) noteHiddenStreams(relay, unread, this.#firstSecs.get(key) ?? filter.since ?? 0);
-      if (unread.length < followed.length) {
-        forgetHiddenStreams(
-          relay,
-          followed.filter((value) => !hidden.has(value)),
-        );
-      }
+      noteHiddenStreams(relay, [...unread], this.#firstSecs.get(key) ?? filter.since ?? 0);
+      forgetHiddenStreams(
+        relay,
+        followed.filter((value) => !unread.has(value)),
+      );
     }
   }
+}
+
+/** The streams and groups in a filter that the relay may hide because it lacks these logins. */
+export function hiddenIn(relay: RelayUrl, filter: NostrFilter, lacked: ReadonlySet<string>): readonly string[] {
+  const followed = followedIn(filter) ?? [];
+  const account = getActivePubkey();
+  // Once the relay has refused the account, its groups are as complete as they can be.
+  const areGroupsHidden =
+    !filter.authors && account !== null && lacked.has(account) && isAccountAccepted(relay) !== false;
+  return areGroupsHidden ? followed : followed.filter((value) => lacked.has(value));
+}
+
+/**
+ * Whether there are hidden groups that are only read again once the relay has accepted the account. Before that, it would
+ * send what it shows to everybody on each visit.
+ */
+export function hasWaitingGroups(relay: RelayUrl, filters: readonly NostrFilter[]): boolean {
+  const hidden = hiddenStreams(relay);
+  const isLoginOpen = hasRelayHabit(relay, 'asks') && isAccountAccepted(relay) === undefined;
+  return isLoginOpen && filters.some((filter) => filter['#h']?.some((group) => hidden[group] !== undefined));
 }
 
 /** For relays that refuse longer requests: reads the latecomers together with others, from where they begin. */

@@ -17,7 +17,7 @@ import { LEAST_PAGE } from '../relay/read-in-pages.ts';
 import { collectUntilEose } from '../relay/relay-set-query.ts';
 import { Backlog } from './backlog.ts';
 import { bootRecordAfterRound, isBootFilter, splitBootFilters, withoutAhead } from './boot-record.ts';
-import { Latecomers, withoutLatecomers } from './latecomers.ts';
+import { hasWaitingGroups, hiddenIn, Latecomers, withoutLatecomers } from './latecomers.ts';
 import { isGiftWrapFilter, roundSince, shapeRoundFilters } from './round-filters.ts';
 import { wireLivenessVerdict } from './round-liveness.ts';
 import type { BootRecord, WireSource } from './types.ts';
@@ -70,6 +70,15 @@ export class WireMemory {
   readonly delayed = new Set<Promise<unknown>>();
   /** Like the stored records, but more exact. */
   readonly bootRecords = new Map<RelayUrl, BootRecord>();
+
+  /**
+   * Call it when the relay turns out to have hidden events: everything is read again that has been read since the
+   * subscription began. The current round notices by itself, but there may be none while the device is busy.
+   */
+  refute(relay: RelayUrl): void {
+    this.latecomers.refute(relay);
+    this.backlogs.delete(relay);
+  }
 }
 
 interface SubscriptionSetup {
@@ -193,7 +202,10 @@ class Round {
   readonly #arrived: NostrEvent[] = [];
   #takingArrived: Promise<void> | undefined;
   #routing: Promise<void> = Promise.resolve();
-  /** Streams that the relay may have hidden, because it hadn't accepted their logins when the request was sent. */
+  /**
+   * Streams that the relay may have hidden, because it hadn't accepted their logins when the request was sent. If the
+   * account is among them, that also applies to groups.
+   */
   readonly #hidden = new Set<string>();
   #loginTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -215,12 +227,14 @@ class Round {
   /** Never rejects: a refusal by the relay just ends the round. */
   async run(isFirst: boolean): Promise<void> {
     const { relay, nostr, memory } = this.#setup;
+    const account = getActivePubkey();
+    if (account !== null && hasWaitingGroups(relay, this.#setup.filters)) this.#hidden.add(account);
     const plan = this.#planRequest(isFirst);
     const releases = [
       every(TICK_MS, () => this.#check()),
       onStreamAccepted((at, pubkey) => at === relay && this.#noteLogin(pubkey)),
       onAccountAccepted((at) => at === relay && this.#noteLogin(getActivePubkey())),
-      onAnswersRefuted((at) => at === relay && this.#hide(streamsIn(plan.request), plan)),
+      onAnswersRefuted((at) => at === relay && this.#hide(ownersOf(plan.request), plan)),
     ];
     try {
       const options = { signal: this.#signal, turn: 'first', cache: false } as const;
@@ -314,7 +328,7 @@ class Round {
   #hide(pubkeys: readonly string[], { stored }: RoundPlan): void {
     const { memory, relay } = this.#setup;
     for (const pubkey of pubkeys) this.#hidden.add(pubkey);
-    this.#backlog.forget(this.#hidden);
+    this.#backlog.forget(new Set(stored.flatMap((filter) => hiddenIn(relay, filter, this.#hidden))));
     // The cursor has already passed them.
     if (this.#hasCaughtUp) memory.latecomers.noteRead(relay, stored, this.#hidden);
     // The relay may have accepted a login while it was preparing the answer.
@@ -379,7 +393,12 @@ class Round {
       };
       rest.then(forget, forget);
     };
-    if (!(await route(events, { live, relay, onLost, onDelayed }))) onLost();
+    const storing = route(events, { live, relay, onLost, onDelayed }).then((areStored) => {
+      if (!areStored) onLost();
+    });
+    // What several relays send is stored only once, so none of them counts as read before that.
+    if (!live) onDelayed(storing);
+    await storing;
   }
 
   /**
@@ -511,5 +530,9 @@ class Round {
   }
 }
 
-const streamsIn = (filters: readonly NostrFilter[]): string[] => filters.flatMap(({ authors = [] }) => authors);
+/** Those whose logins a relay may need before it shows what matches: the streams, and the account for groups. */
+function ownersOf(filters: readonly NostrFilter[]): string[] {
+  const account = getActivePubkey();
+  return [...filters.flatMap(({ authors = [] }) => authors), ...(account === null ? [] : [account])];
+}
 const completedKey = (relay: RelayUrl, filter: NostrFilter): string => `${relay}\0${JSON.stringify(filter)}`;

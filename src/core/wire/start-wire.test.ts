@@ -36,6 +36,8 @@ let pool: CachingQueryLayer;
 let arrived: string[];
 let refusesToStore: boolean;
 let refusedCount: number;
+/** Events are stored once this resolves. */
+let storeIsReady: Promise<void>;
 let stop: Release = () => {};
 
 function start(): void {
@@ -47,6 +49,7 @@ function start(): void {
         throw new Error('The disk is full');
       }
       arrived.push(event.id);
+      await storeIsReady;
       return store.event(event, options);
     },
   }));
@@ -67,6 +70,7 @@ beforeEach(async () => {
   arrived = [];
   refusesToStore = false;
   refusedCount = 0;
+  storeIsReady = Promise.resolve();
   await wireCursorsReady();
   // This device was away for an hour.
   for (const { url } of relays) advanceWireCursor(url, [NOTES], LAST_VISIT);
@@ -94,8 +98,9 @@ describe('a faulty relay does not affect the other one', () => {
     ['if it sends malformed frames', { junk }, [], true],
     ['if it sends wrong signatures and ids', {}, [forged, altered], true],
     ['if it sends an event of 1 MB', {}, [huge], true],
-  ])('%s', async (_, script, own, arrives) => {
-    const [badEvents, goodEvents] = [history(20, 'bad relay'), history(20, 'good relay')];
+  ])('%s', async (name, script, own, arrives) => {
+    // With the same events in each test, those of the previous one could still count as known.
+    const [badEvents, goodEvents] = [history(20, `bad relay ${name}`), history(20, `good relay ${name}`)];
     relays[0].script(script);
     relays[0].add(...badEvents, ...own);
     relays[1].add(...goodEvents, ...badEvents.slice(0, 5));
@@ -103,7 +108,7 @@ describe('a faulty relay does not affect the other one', () => {
     const expected = sorted([...goodEvents, ...badEvents.slice(0, arrives ? 20 : 5), ...own.filter((e) => e === huge)]);
     await expect.poll(() => sorted(arrived)).toEqual(expected);
 
-    const late = sign({ content: 'live' });
+    const late = sign({ content: `live ${name}` });
     relays[1].add(late);
     await expect.poll(() => arrived.at(-1)).toBe(late.id);
     expect(arrived).toHaveLength(expected.length + 1);
@@ -118,6 +123,22 @@ test('a visit with a clock that ran ahead hides no later events', async () => {
   relays[0].add(...events);
   start();
   await expect.poll(() => sorted(arrived)).toEqual(sorted(events));
+});
+
+test('no relay counts as read while events that another one has sent too are being stored', async () => {
+  let finishStoring = () => {};
+  storeIsReady = new Promise((resolve) => {
+    finishStoring = resolve;
+  });
+  const event = sign({ created_at: NOW - 10 });
+  const cursors = () => relays.map(({ url }) => readWireCursor(url, NOTES));
+  for (const relay of relays) relay.add(event);
+  start();
+  await expect.poll(() => arrived.length).toBe(1);
+  await sleep(500);
+  expect(cursors()).toEqual([LAST_VISIT, LAST_VISIT]);
+  finishStoring();
+  await expect.poll(cursors).toEqual([event.created_at, event.created_at]);
 });
 
 test('a flood of events is handled in batches, not one by one', async () => {

@@ -8,6 +8,7 @@ import type { EventStore } from '../contracts/store.ts';
 import { perfMark } from '../debug/performance-timeline.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { isRelayCoolingDown, onRelayCooldownChange } from '../relay/relay-cooldown.ts';
+import { onAnswersRefuted } from '../relay/relay-logins.ts';
 import { onRelaySocketOpen } from '../relay/relay-pool.ts';
 import { isIdle, onIdleChange } from '../sync/idle.ts';
 import { watchHandedOverEvents } from './handed-over-events.ts';
@@ -82,6 +83,7 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     onWireSpecChange(applyPlan),
     onIdleChange(applyPlan),
     onRelayCooldownChange(applyPlan),
+    onAnswersRefuted((url) => memory.refute(url as RelayUrl)),
     onRelaySocketOpen((url) => subscriptions.get(url as RelayUrl)?.socketOpened()),
     onPageVisible(() => {
       for (const subscription of subscriptions.values()) subscription.restart();
