@@ -30,14 +30,14 @@ export function VelkCanvasPanel({ channelId, onClose, relayUrl }: VelkCanvasPane
   const title = formatMessage(MESSAGES.title);
   return (
     <div className="flex max-h-[45dvh] flex-none animate-enter flex-col border-b border-line">
-      <header className="flex flex-none items-center gap-2 ps-4 pe-2 pt-2 pb-1">
+      <header className="flex flex-none items-center gap-2 ps-4 pe-2 pt-2 pb-1 swipes:ps-3">
         <NotebookText aria-hidden className="size-4 text-muted-foreground" />
         <h2 className="me-auto font-semibold">{title}</h2>
         <IconButton label={formatMessage(MESSAGES.close)} onClick={onClose} className="touch:size-11">
           <X aria-hidden />
         </IconButton>
       </header>
-      <ScrollArea aria-label={title} className="min-h-0 px-4 pb-4 text-base">
+      <ScrollArea aria-label={title} className="min-h-0 px-4 pb-4 text-base swipes:px-3">
         {canvas?.content.trim() ? (
           <WorkspaceEmojis relayUrl={relayUrl}>
             <ChatContent event={canvas} documentMarkdown isWhole />

@@ -182,7 +182,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
             (props.membershipPending && !isArchived ? (
               <ComposerSkeleton />
             ) : (
-              <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground">
+              <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground swipes:px-3">
                 {formatMessage(MESSAGES[obstacle])}
               </p>
             ))

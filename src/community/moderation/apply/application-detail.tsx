@@ -92,7 +92,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
   });
   return (
     <article className="grid min-w-0 flex-1 grid-cols-1 gap-4">
-      <header className="flex items-center gap-2.5">
+      <header className="flex flex-wrap items-center gap-x-2.5">
         {onBack && (
           <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={onBack}>
             <ArrowLeft />

@@ -360,7 +360,7 @@ function LinkOptions({ children, days, labelText, mayList, setDays, setLabel, ..
           />
           {mayList && (
             <SwitchRow
-              className="px-1"
+              className="px-0"
               label={formatMessage(LINKS.shareToDiscover)}
               description={formatMessage(LINKS.shareToDiscoverHint)}
               checked={listing.isListed}

@@ -170,7 +170,7 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
         </section>
         {error && <ErrorLine>{error}</ErrorLine>}
         {isSlow && <RankedChangeProgress {...{ planned, published }} />}
-        <ChromeDialogFooter className="bottom-0 bg-[hsl(var(--chrome))] py-2 tall:sticky">
+        <ChromeDialogFooter className="relative bottom-0 bg-[hsl(var(--chrome))] py-2 before:absolute before:inset-x-0 before:bottom-full before:h-4 before:bg-linear-to-t before:from-[hsl(var(--chrome))] tall:sticky">
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.close)}
           </Button>
@@ -426,7 +426,7 @@ function RuleRows({ disabled, onChange, rule }: RuleRowsProps) {
       deny: state === 'deny' ? rule.deny | bit : rule.deny & ~bit,
     });
   return (
-    <ul className="divide-y divide-line sm:max-h-72 sm:overflow-y-auto sm:overscroll-contain">
+    <ul className="fade-below divide-y divide-line sm:max-h-[clamp(10rem,100dvh-35rem,18rem)] sm:overflow-y-auto sm:overscroll-contain">
       {ROWS.map(({ bit, hint, label }) => (
         <li key={label.id} className="flex flex-wrap items-center justify-between gap-x-3 gap-y-1.5 py-2">
           <span className="min-w-40 flex-1">

@@ -94,7 +94,12 @@ function Diff({ isTruncated, text }: DiffProps) {
       {(hidden > 0 || isTruncated) && (
         <p className="flex flex-wrap items-center gap-x-3 text-sm text-muted-foreground">
           {hidden > 0 && (
-            <Button variant="ghost" size="small" className="-ms-2.5" onClick={() => setLimit(limit + MORE_LINES)}>
+            <Button
+              variant="ghost"
+              size="small"
+              className="-ms-2.5 touch:-ms-3.5"
+              onClick={() => setLimit(limit + MORE_LINES)}
+            >
               {formatMessage(MESSAGES.showMore, { count: hidden })}
             </Button>
           )}

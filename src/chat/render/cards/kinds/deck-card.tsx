@@ -172,7 +172,12 @@ function DeckList({ main, sideboard }: DeckListProps) {
         <span className="text-sm font-semibold">
           {formatMessage(hasPictures ? MESSAGES.visualSpoiler : MESSAGES.decklist)}
         </span>
-        <Button size="small" variant="ghost" className="-me-2.5" onClick={() => setHasPictures(!hasPictures)}>
+        <Button
+          size="small"
+          variant="ghost"
+          className="-me-2.5 touch:-me-3.5"
+          onClick={() => setHasPictures(!hasPictures)}
+        >
           {formatMessage(hasPictures ? MESSAGES.list : MESSAGES.visual)}
         </Button>
       </div>

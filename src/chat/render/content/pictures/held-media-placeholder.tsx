@@ -108,7 +108,7 @@ export function LoadPreviewsButton({ onLoad }: Pick<HeldMediaPlaceholderProps, '
     <Button
       size="small"
       variant="ghost"
-      className="-ms-2.5"
+      className="-ms-2.5 touch:-ms-3.5"
       onPointerDown={keepPress}
       onClick={(event) => {
         keepPress(event);

@@ -55,9 +55,9 @@ export function CalendarEventsBar({ calendar, open, viewer, ...on }: CalendarEve
       )}
     >
       <div className="flex max-h-80 min-h-0 flex-col overflow-hidden">
-        <header className="flex flex-none items-center gap-2 px-4 pt-2 pb-1">
-          <CalendarDays aria-hidden className="size-4 text-muted-foreground" />
-          <h2 className="me-auto font-semibold">{formatMessage(MESSAGES.events)}</h2>
+        <header className="flex flex-none items-center gap-2 px-4 pt-2 pb-1 swipes:px-3">
+          <CalendarDays aria-hidden className="text-muted-foreground" />
+          <h2 className="ms-1 me-auto font-semibold">{formatMessage(MESSAGES.events)}</h2>
           {canModerate && (
             <Button size="small" icon={<Plus className="size-4" />} onClick={on.onCreate}>
               {formatMessage(MESSAGES.newEvent)}
@@ -68,7 +68,7 @@ export function CalendarEventsBar({ calendar, open, viewer, ...on }: CalendarEve
           </IconButton>
         </header>
         {events.length === 0 && (
-          <p className="px-4 pb-3 text-muted-foreground">
+          <p className="px-4 pb-3 text-muted-foreground swipes:px-3">
             {formatMessage(canModerate ? MESSAGES.emptyModerator : MESSAGES.empty)}
           </p>
         )}
@@ -112,8 +112,12 @@ function CalendarEventRow({ canModerate, event, isCurrent, onDelete, onEdit, onO
   const { formatMessage } = useAppIntl();
   const Glyph = event.kind === CALENDAR_TIME_KIND ? CalendarClock : Calendar;
   return (
-    <li className="group flex items-center gap-1 rounded-md px-2 hover:bg-wash swipes:px-1">
-      <button type="button" className="flex min-w-0 flex-1 items-center gap-3 py-1.5 text-start" onClick={onOpen}>
+    <li className="group flex flex-wrap items-center justify-end gap-1 rounded-md px-2 hover:bg-wash swipes:px-1">
+      <button
+        type="button"
+        className="flex min-w-0 flex-[1_1_14rem] items-center gap-3 py-1.5 text-start"
+        onClick={onOpen}
+      >
         <Glyph aria-hidden className={cn('size-4.5 flex-none', isCurrent ? 'text-warning' : 'text-muted-foreground')} />
         <span className="min-w-0">
           <span dir="auto" className={cn('line-clamp-2 font-medium', !isCurrent && 'text-muted-foreground')}>
@@ -122,13 +126,15 @@ function CalendarEventRow({ canModerate, event, isCurrent, onDelete, onEdit, onO
           <span className="num block text-sm text-muted-foreground">{formatCalendarTime(event)}</span>
         </span>
       </button>
-      {onEdit && <RowAction icon={Pencil} label={formatMessage(MESSAGES.editEvent)} onClick={() => onEdit(event)} />}
-      {canModerate && (
-        <RowAction icon={Trash2} label={formatMessage(MESSAGES.deleteEvent)} onClick={() => onDelete(event)} />
-      )}
-      <Button size="small" onClick={onOpen}>
-        {formatMessage(MESSAGES.rsvp)}
-      </Button>
+      <span className="flex flex-none items-center gap-1">
+        {onEdit && <RowAction icon={Pencil} label={formatMessage(MESSAGES.editEvent)} onClick={() => onEdit(event)} />}
+        {canModerate && (
+          <RowAction icon={Trash2} label={formatMessage(MESSAGES.deleteEvent)} onClick={() => onDelete(event)} />
+        )}
+        <Button size="small" onClick={onOpen}>
+          {formatMessage(MESSAGES.rsvp)}
+        </Button>
+      </span>
     </li>
   );
 }
