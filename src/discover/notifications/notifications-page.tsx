@@ -103,6 +103,7 @@ function Notifications() {
         value={filter}
         onChange={setFilter}
         labels="always"
+        className="-mx-1"
       />
       {shown.length === 0 ? (
         <EmptyState icon={<Bell />} className="py-16">

@@ -49,7 +49,7 @@ export function SovraDonateLine() {
       {formatMessage(MESSAGES.line, { link })}
       <Dialog open={isOpen} onOpenChange={setIsOpen}>
         <DialogContent className="sm:max-w-sm">
-          <DialogHeader className="sm:text-center">
+          <DialogHeader className="text-center!">
             <DialogTitle className="chrome-title px-8">{formatMessage(MESSAGES.title)}</DialogTitle>
             <DialogDescription>{formatMessage(MESSAGES.body)}</DialogDescription>
           </DialogHeader>

@@ -119,7 +119,7 @@ export function AttachAppsList({ apps, gamePicker, onClose }: AttachAppsListProp
           key={id}
           type="button"
           disabled={disabled}
-          className="flex min-h-14 items-center gap-3 text-start text-base disabled:opacity-50"
+          className="flex min-h-14 items-center gap-3 px-2 text-start text-base disabled:opacity-50"
           onClick={() => {
             onClose();
             onSelect();
@@ -134,8 +134,8 @@ export function AttachAppsList({ apps, gamePicker, onClose }: AttachAppsListProp
       ))}
       {gamePicker && (
         <>
-          <h3 className="caps mt-4 mb-2 text-muted-foreground">{formatMessage(SHEET_MESSAGES.games)}</h3>
-          {gamePicker}
+          <h3 className="caps mt-4 mb-2 px-2 text-muted-foreground">{formatMessage(SHEET_MESSAGES.games)}</h3>
+          <div className="-mx-2 flex-none">{gamePicker}</div>
         </>
       )}
     </div>

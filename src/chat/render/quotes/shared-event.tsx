@@ -9,7 +9,7 @@ export const isSharedEvent = (event: Rumor): boolean =>
   event.kind === EMOJI_PACK_KIND || (event.kind === THEME_DEFINITION_KIND && parseThemeEvent(event) !== undefined);
 
 export const SharedEvent = ({ event }: { readonly event: Rumor }) => (
-  <div className="my-1 h-52 max-w-80">
+  <div className="my-1 h-52 sm:max-w-80">
     {event.kind === EMOJI_PACK_KIND ? <EmojiPackCard event={event} /> : <ThemeCard event={event} />}
   </div>
 );

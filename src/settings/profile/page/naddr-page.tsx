@@ -66,7 +66,7 @@ export function NaddrPage() {
     return (
       <DetailPage title={<Skeleton className="h-5 w-40" />} icon={icon}>
         <Skeleton className="h-56 w-full" />
-        <Skeleton className="h-52 w-full max-w-80" />
+        <Skeleton className="h-52 w-full sm:max-w-80" />
       </DetailPage>
     );
   }
