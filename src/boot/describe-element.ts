@@ -1,3 +1,5 @@
+import { UNTIL_RELOAD } from '#src/chat/timeline/dom-attributes.ts';
+
 /** The appearance of an element, without its behaviour. */
 export interface ElementPicture {
   readonly tag: string;
@@ -16,10 +18,10 @@ const UNSEEN = new Set(['SCRIPT', 'STYLE', 'LINK', 'TEMPLATE', 'NOSCRIPT']);
 /** Copying a larger image takes longer than loading it again. */
 const MAX_COPIED_PX = 128;
 
-/** Undefined for invisible elements. Elements above or below the window only keep their height. */
+/** Undefined for elements that are invisible or gone after a reload. Elements above or below the window only keep their height. */
 export function describeElement(element: Element): ElementPicture | undefined {
   const { tagName } = element;
-  if (UNSEEN.has(tagName)) return undefined;
+  if (UNSEEN.has(tagName) || element.hasAttribute(UNTIL_RELOAD)) return undefined;
   const tag = tagName.toLowerCase();
   const attributes = Object.fromEntries(
     [...element.attributes].filter(({ name }) => STYLED.test(name)).map(({ name, value }) => [name, value]),

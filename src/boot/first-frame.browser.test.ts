@@ -237,14 +237,14 @@ test.each<[string, Device['stored'], string | undefined]>([
   expect(document.getElementById('last-screen')?.textContent).toBe(text);
 });
 
-test('describeElement omits form fields, button labels, scripts and content outside the window', () => {
+test('describeElement omits form fields, button labels, scripts, and content outside the window or gone after a reload', () => {
   document.body.innerHTML = `<main class="page"><p>above</p><hr style="height: 3000px"><button aria-label="Send" onclick="x()">Go</button>
-    <textarea placeholder="Message"></textarea><script>1</script><p>end</p></main>`;
+    <textarea placeholder="Message"></textarea><script>1</script><p data-until-reload>recording</p><p>end</p></main>`;
   const main = document.querySelector('main')!;
   window.scrollTo(0, 3_000);
   const picture = JSON.stringify(describeElement(main));
   document.body.replaceChildren();
   expect(picture).toContain('"Go"');
   expect(picture).toContain('"Message"');
-  expect(picture).not.toMatch(/above|textarea|Send|onclick|script/);
+  expect(picture).not.toMatch(/above|textarea|Send|onclick|script|recording/);
 });

@@ -6,7 +6,7 @@ import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { keepLastShown } from '#src/media/pictures/downscale-cache.ts';
-import { composerDrafts } from '#src/chat/composer/draft/composer-drafts.ts';
+import { prepareComposer } from '#src/chat/composer/prepare-composer.ts';
 import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { ChannelViews, PageParts } from '#src/community/view/panes/page-parts.ts';
@@ -131,7 +131,6 @@ export async function prepareCommunityPage(path: string): Promise<void> {
   const channelId = parseChannelId(route.channelId) ?? MAIN_CHANNEL_ID;
   await Promise.all([
     communityId && prepareChannel(QUERY_CLIENT, viewer, communityId, channelId),
-    // A composer that gets its draft after the first frame grows, which would move the messages.
-    composerDrafts.ready(),
+    prepareComposer(channelId),
   ]);
 }

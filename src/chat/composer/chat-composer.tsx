@@ -29,14 +29,15 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
-import { NOTHING_ATTACHED } from './attach/types.ts';
+import { NOTHING_ATTACHED, STORED_FILES } from './attach/types.ts';
 import type { AttachmentIntake } from './attach/attaching.tsx';
 import type { Attachments } from './attach/use-attachments.tsx';
 import { NO_CHOICES } from './choices.ts';
-import { composerKeyOf } from './draft/composer-drafts.ts';
+import { composerKeyOf, hasLastingFiles } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
 import { filledOptions, MIN_POLL_OPTIONS } from './polls/poll-draft.ts';
 import { usePollDraft } from './polls/use-poll-draft.ts';
+import { PollEditor, WritingPreviews } from './prepare-composer.ts';
 import { HAS_GIF_SEARCH } from './panels/lazy-gif-picker.ts';
 import { PickerButtons, type PickerTab } from './panels/picker-buttons.tsx';
 import { fieldHandlers } from './text/field-handlers.ts';
@@ -48,11 +49,9 @@ import { useTextBoxHeight } from './use-text-box-height.ts';
 import { useWriter } from './use-writer.ts';
 
 const WritingTools = lazyPart('page', async () => (await import('./writing-tools.tsx')).WritingTools);
-const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
 const Attaching = lazyPart('page', async () => (await import('./attach/attaching.tsx')).Attaching);
 const VoiceMessages = lazyPart('page', async () => (await import('./voice/voice-messages.tsx')).VoiceMessages);
 const DocumentButtons = lazyPart('page', async () => (await import('./document-buttons.tsx')).DocumentButtons);
-const PollEditor = lazyPart('page', async () => (await import('./polls/poll-editor.tsx')).PollEditor);
 const PickerPanel = lazyPart('page', async () => (await import('./panels/picker-panel.tsx')).PickerPanel);
 
 const MESSAGES = messageDescriptorMap({
@@ -104,7 +103,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const draft = useComposerDraft(composerKey);
   const [choices, setChoices] = useState(NO_CHOICES);
   const [picking, setPicking] = useState<PickerTab | false>(false);
-  const [attached, setAttached] = useState(NOTHING_ATTACHED);
+  const [attached, setAttached] = useState(() => (hasLastingFiles(composerKey) ? STORED_FILES : NOTHING_ATTACHED));
   const { poll: kept, setPoll, clear: clearPoll } = usePollDraft(composerKey);
   const poll = { ...kept, isOpen: kept.isOpen && props.sendPoll !== undefined };
   const publishPollRef = useRef<() => void>(null);
@@ -231,7 +230,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           />
         </SeldomPart>
       )}
-      <div ref={setTray} />
+      <div ref={setTray} className={cn(attached === STORED_FILES && 'min-h-28.5 md:min-h-32.5')} />
       <div
         className={cn(
           'flex gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden',

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 /**
  * Keeps an element mounted during its exit transition. `visible` follows `mounted` after two frames, so that the entry
- * transition starts from the hidden state.
+ * transition starts from the hidden state. An element that is open from the start has no transition.
  */
 export function useMountTransition(
   open: boolean,
@@ -10,7 +10,7 @@ export function useMountTransition(
 ): { readonly mounted: boolean; readonly visible: boolean } {
   const [wasOpen, setWasOpen] = useState(open);
   const [isLeaving, setLeaving] = useState(false);
-  const [hasEntered, setEntered] = useState(false);
+  const [hasEntered, setEntered] = useState(open);
   if (open !== wasOpen) {
     setWasOpen(open);
     setLeaving(!open);

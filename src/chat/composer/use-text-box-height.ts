@@ -60,7 +60,8 @@ function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): string {
   const parent = box.parentElement;
   // Keeps the page from jumping while the box has no fixed height.
   if (parent) parent.style.height = `${parent.offsetHeight}px`;
-  box.style.height = 'auto';
+  // Not "auto", because the box would then fill its parent.
+  box.style.height = '0';
   box.style.height = inRem(clampHeight(box.scrollHeight, layout));
   if (parent) parent.style.height = '';
   return box.style.height;

@@ -30,5 +30,7 @@ export const QUOTE_SKIP = 'data-quote-skip';
 export const MATH_SOURCE = 'data-math-source';
 /** The URL that is copied for a link whose text differs from it. */
 export const COPY_URL = 'data-copy-url';
+/** Set on elements that a reload removes, so that the last screen doesn't show them either. */
+export const UNTIL_RELOAD = 'data-until-reload';
 /** The content of a viewer that covers the page. */
 export const LIGHTBOX_CONTENT = 'data-lightbox-content';

@@ -169,3 +169,32 @@ test('a channel shows a card for each kind of event, and loads external images o
   await deck.getByRole('button', { name: 'Visual' }).click();
   await expect.poll(hosts).toContain('api.scryfall.com');
 });
+
+test('after a reload, messages with cards keep the height of their first frame', async () => {
+  const { page } = await arrive({ viewport: { width: 1440, height: 900 } });
+  const cards = async () => {
+    await page.getByRole('button', { name: 'View character card: The lighthouse keeper' }).waitFor();
+    await page.getByRole('group', { name: 'The new mast' }).waitFor();
+    await shown(page, 'It is all in the chat', 'Community channel');
+  };
+  await page.getByRole('link', { name: /^show-and-tell/ }).click();
+  await cards();
+  await page.addInitScript(() => {
+    const heights: Record<string, number[]> = {};
+    Object.assign(globalThis, { heights });
+    const measure = () => {
+      for (const row of document.querySelectorAll<HTMLElement>('#root [data-event-id]')) {
+        const { bottom, height } = row.getBoundingClientRect();
+        const known = (heights[row.dataset.eventId!] ??= []);
+        if (bottom > 0 && known.at(-1) !== height) known.push(height);
+      }
+      requestAnimationFrame(measure);
+    };
+    measure();
+  });
+  await page.reload();
+  await cards();
+  const heights = await page.evaluate(() => Object.values((globalThis as unknown as { heights: number[][] }).heights));
+  expect(heights.length).toBeGreaterThan(3);
+  expect(heights.filter(({ length }) => length > 1)).toEqual([]);
+});

@@ -9,10 +9,11 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { UNTIL_RELOAD } from '../../timeline/dom-attributes.ts';
 import { leaveFocusToText } from '../text/leave-focus-to-text.ts';
 import { entryOf, type AttachmentChange } from './attachment-entries.ts';
 import { AttachmentThumbnail } from './attachment-thumbnail.tsx';
-import type { Attachment, PendingUpload, TrayItem } from './types.ts';
+import { isStored, type Attachment, type PendingUpload, type TrayItem } from './types.ts';
 
 const AttachmentEditDialog = lazyPart(
   'page',
@@ -65,7 +66,11 @@ export function AttachmentTray({ items, onCancel, onRemove, onChange, onReplace 
   const show = (index: number) => setSeenUrl(seen[index]?.url);
   return (
     <>
-      <ul aria-label={formatMessage(MESSAGES.label)} className="flex gap-2.5 overflow-x-auto px-1 pt-2.5 pb-2">
+      <ul
+        {...(!items.some(isStored) && { [UNTIL_RELOAD]: '' })}
+        aria-label={formatMessage(MESSAGES.label)}
+        className="flex gap-2.5 overflow-x-auto px-1 pt-2.5 pb-2"
+      >
         {items.map((item) =>
           item.kind === 'pending' ? (
             <PendingTile key={`pending ${item.id}`} item={item} onCancel={() => onCancel(item.id)} />

@@ -5,12 +5,15 @@ import { Listeners } from '#src/core/listeners.ts';
 import type { ToastHandle } from '#src/shell/ui/toasts/toast.ts';
 import type { TrayItem } from './types.ts';
 
+/** The items of a tray until the stored draft has been read. */
+export const NOT_READ: readonly TrayItem[] = [];
+
 /**
  * The files attached in one composer. They are kept until the page closes, and uploads continue when another chat is
  * opened.
  */
 export class Tray {
-  items: readonly TrayItem[] = [];
+  items = NOT_READ;
   isClosed = false;
   readonly endings = new Map<number, AbortController>();
   /** These toasts offer to retry, and hold the only copy of a cropped photo. */

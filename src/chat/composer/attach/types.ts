@@ -41,6 +41,10 @@ export interface PendingUpload {
 /** In the order in which they were added. */
 export type TrayItem = ({ readonly kind: 'attachment' } & Attachment) | ({ readonly kind: 'pending' } & PendingUpload);
 
+/** Whether the draft stores the file. The keys of encrypted ones are never stored. */
+export const isStored = (item: TrayItem): item is TrayItem & { readonly kind: 'attachment' } =>
+  item.kind === 'attachment' && !item.encryption;
+
 /** What the composer needs to know about the attached files. */
 export interface Attached {
   readonly urls: readonly string[];
@@ -56,3 +60,5 @@ export interface Attached {
 }
 
 export const NOTHING_ATTACHED: Attached = { urls: [], tagsIn: () => [], isPending: false, handOver: () => () => {} };
+/** A draft has files, and the code that shows them is still loading. */
+export const STORED_FILES: Attached = { ...NOTHING_ATTACHED };

@@ -28,7 +28,7 @@ import {
   type TrayItem,
   type UploadSource,
 } from './types.ts';
-import { trayOf } from './tray.ts';
+import { NOT_READ, trayOf } from './tray.ts';
 import { AttachmentRefusal, requireSourceFits, uploadAttachment } from './upload-attachment.ts';
 import { useDraftAttachments } from './use-draft-attachments.ts';
 
@@ -77,7 +77,9 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
   const items = useSyncExternalStore(tray.subscribe, () => tray.items);
   const uploads = useMediaUploads();
   const notify = useEffectEvent(() => onChange(attachedOf(items, setItems)));
-  useEffect(() => notify(), [items]);
+  useEffect(() => {
+    if (items !== NOT_READ) notify();
+  }, [items]);
   useDraftAttachments(composerKey, items, tray);
 
   const upload = async (source: UploadSource, sourceOptions: SourceOptions, formerUrl?: string) => {

@@ -2,10 +2,10 @@ import { useEffect, useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { formatList, translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { draftReady, readComposerDraft, saveComposerDraft } from '../draft/composer-drafts.ts';
+import { draftReady, GOES_WITH_PAGE, readComposerDraft, saveComposerDraft } from '../draft/composer-drafts.ts';
 import { attachmentLabelFromUrl, entryOf } from './attachment-entries.ts';
 import type { Tray } from './tray.ts';
-import type { TrayItem } from './types.ts';
+import { isStored, type TrayItem } from './types.ts';
 
 const MESSAGES = messageDescriptorMap({
   missing: { id: 'chatComposer.filesMissing', defaultMessage: 'Files missing from your draft' },
@@ -14,9 +14,6 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: "{names} couldn't come along to the page that opened anew. Attach them again.",
   },
 });
-
-/** Stored instead of the URL of a file that can't outlive the page. */
-const GOES_WITH_PAGE = '';
 
 /**
  * Stores the attached files with the draft, also for the next page load. The keys of encrypted files are never stored,
@@ -55,9 +52,7 @@ export function useDraftAttachments(key: string, items: readonly TrayItem[], tra
   }, [key, tray]);
   useEffect(() => {
     const attachments = items.map((item) =>
-      item.kind === 'attachment' && !item.encryption
-        ? ([item.url, item.entries] as const)
-        : ([GOES_WITH_PAGE, [['name', item.label]]] as const),
+      isStored(item) ? ([item.url, item.entries] as const) : ([GOES_WITH_PAGE, [['name', item.label]]] as const),
     );
     const text = JSON.stringify(attachments);
     if (stored.current === undefined || stored.current === text) return;

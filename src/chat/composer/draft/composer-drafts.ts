@@ -90,6 +90,12 @@ export function readComposerDraft(key: string): ComposerDraft {
   };
 }
 
+/** Stored instead of the URL of a file that can't outlive the page. */
+export const GOES_WITH_PAGE = '';
+
+export const hasLastingFiles = (key: string): boolean =>
+  readComposerDraft(key).attachments.some(([url]) => url !== GOES_WITH_PAGE);
+
 /** Resolves when the draft is up to date with the device, because another tab may just have sent it. */
 export async function draftReady(key: string): Promise<void> {
   await composerDrafts.ready();

@@ -10,6 +10,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { returnFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { UNTIL_RELOAD } from '../../timeline/dom-attributes.ts';
 import type { ChatWriting } from '../types.ts';
 import { canRecordVoice } from './record-voice.ts';
 import { useVoiceMessage, type VoiceMessage, type VoiceState } from './use-voice-message.ts';
@@ -70,6 +71,7 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
   return (
     <div
       ref={bar}
+      {...{ [UNTIL_RELOAD]: '' }}
       data-instead-of-text
       role="group"
       tabIndex={-1}

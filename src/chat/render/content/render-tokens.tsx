@@ -41,7 +41,7 @@ import { ContentImage } from './pictures/content-image.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
 import { PngImage } from './pictures/png-image.tsx';
 import { PlaceCard } from './links/place-card.tsx';
-import { addressTarget, cardPlace, isPlainLinkExpected } from '../quotes/card-place.ts';
+import { addressTarget, cardPlace, isPlainLinkExpected, shownCardHeight } from '../quotes/card-place.ts';
 import type { TokenView } from './token-view.ts';
 
 const CashuToken = lazyPart('page', async () => (await import('./money/cashu-token.tsx')).CashuToken);
@@ -203,7 +203,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       );
     case 'cashu-token':
       return (
-        <SeldomPart place={<MoneyPlace text={token.raw} className="my-1 h-14" />}>
+        <SeldomPart place={<MoneyPlace text={token.raw} className="my-1 h-14" height={shownCardHeight(token.raw)} />}>
           <CashuToken raw={token.raw} holdReason={view.media.holdReason} />
         </SeldomPart>
       );
@@ -280,8 +280,16 @@ function shortLinkOf(token: Exclude<PreviewToken, { readonly type: 'link-embed' 
   return { id: safeNeventEncode({ id, author, relays }), url: sourceUrl };
 }
 
-const MoneyPlace = ({ text, className }: { readonly text: string; readonly className: string }) => (
-  <span className={cn('block truncate', className)}>{text}</span>
+interface MoneyPlaceProps {
+  readonly text: string;
+  readonly className: string;
+  readonly height?: number | undefined;
+}
+
+const MoneyPlace = ({ text, className, height }: MoneyPlaceProps) => (
+  <span className={cn('block truncate', className)} style={{ height }}>
+    {text}
+  </span>
 );
 
 const HEADINGS: Readonly<Record<number, string>> = { 1: 'text-lg', 2: 'text-[1rem]/6' };

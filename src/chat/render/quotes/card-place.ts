@@ -19,6 +19,9 @@ const PLACES: Readonly<Record<number, string>> = {
 export const addressTarget = ({ kind, pubkey, identifier }: AddressCoordinate): string =>
   `${kind}:${pubkey}:${identifier}`;
 
+/** The row below an image that contains a character. */
+export const characterTarget = (imageUrl: string): string => `character ${imageUrl}`;
+
 const nameOf = (target: string): string => `card ${target}`;
 
 export interface CardPlace {
@@ -26,10 +29,13 @@ export interface CardPlace {
   readonly style?: CSSProperties;
 }
 
+/** Undefined if this device hasn't shown the card. */
+export const shownCardHeight = (target: string): number | undefined => Number(shownSize(nameOf(target))) || undefined;
+
 /** `target`: the URL, or the event's id or address. The kind determines the height of an event's card that is shown first. */
 export function cardPlace(target: string, kind = 0): CardPlace {
-  const height = Number(shownSize(nameOf(target)));
-  return height > 0
+  const height = shownCardHeight(target);
+  return height
     ? { className: 'overflow-hidden', style: { height } }
     : { className: PLACES[kind] ?? 'h-27 touch:h-30' };
 }

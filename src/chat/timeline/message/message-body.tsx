@@ -9,6 +9,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
+import { rememberCardHeight, shownCardHeight } from '#src/chat/render/quotes/card-place.ts';
 import { announceCommandClick } from './command-clicks.ts';
 import { parseCommandRun, type CommandRun } from './command-run.ts';
 import { isMeAction, meActionText } from './me-action.ts';
@@ -42,8 +43,10 @@ export function MessageBody(props: ChatMessageProps) {
   if (kind === CALENDAR_DATE_KIND || kind === CALENDAR_TIME_KIND) {
     return (
       calendar && (
-        <SeldomPart place={<div className="my-1 h-33" />}>
-          <CalendarEventCard calendar={calendar} />
+        <SeldomPart place={<div className="my-1" style={{ height: shownCardHeight(message.id) ?? '8.25rem' }} />}>
+          <div ref={rememberCardHeight(message.id)}>
+            <CalendarEventCard calendar={calendar} />
+          </div>
         </SeldomPart>
       )
     );

@@ -10,6 +10,7 @@ import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useIsVelkMediaUrl } from '#src/shell/ui/people/velk-media.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import { characterTarget, rememberCardHeight, type CardPlace } from '#src/chat/render/quotes/card-place.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -31,12 +32,14 @@ export interface CharacterCardRowProps {
   readonly onOpenChange: (isOpen: boolean) => void;
   /** Called if the image contains a card. Pressing the image then opens the character. */
   readonly onFound: () => void;
+  /** The size and margins of the row from last time, until the image has been read. */
+  readonly place: CardPlace;
 }
 
 /** Shown below an image that contains a role-play character. Renders nothing for other images. */
-export function CharacterCardRow({ image, isOpen, onOpenChange, onFound }: CharacterCardRowProps) {
+export function CharacterCardRow({ image, isOpen, onOpenChange, onFound, place }: CharacterCardRowProps) {
   const { formatMessage } = useAppIntl();
-  const place = useRef<HTMLSpanElement>(null);
+  const placeRef = useRef<HTMLSpanElement>(null);
   const { encryption, fallbacks, url } = image;
   const [card, setCard] = useState(() => knownCharacterCard(url, encryption));
   const { sources } = useMediaSources(url, fallbacks);
@@ -46,7 +49,7 @@ export function CharacterCardRow({ image, isOpen, onOpenChange, onFound }: Chara
   const serverNames = servers.join('\n');
 
   useEffect(() => {
-    const element = place.current;
+    const element = placeRef.current;
     if (card) onFound();
     if (!element || !isReadable || !places) return undefined;
     let isGone = false;
@@ -65,12 +68,13 @@ export function CharacterCardRow({ image, isOpen, onOpenChange, onFound }: Chara
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the key and nonce stand for the encryption, and who hears of it may change
   }, [url, encryption?.key, encryption?.nonce, isReadable, places, serverNames]);
 
-  if (!card) return <span ref={place} className="block" />;
+  if (!card) return <span ref={placeRef} {...place} />;
   const { name } = card;
   const creator = card.creator?.trim();
   return (
     <>
       <button
+        ref={rememberCardHeight(characterTarget(url))}
         type="button"
         {...{ [QUOTE_SKIP]: '' }}
         aria-label={formatMessage(MESSAGES.view, { name })}

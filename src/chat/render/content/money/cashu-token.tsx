@@ -2,6 +2,7 @@
 
 import { useQuery } from '@tanstack/react-query';
 import { Check, Copy } from 'lucide-react';
+import type { Ref } from 'react';
 import { formatCashuAmount, mintHostLabel } from '#src/chat/render/text/cashu/cashu-labels.ts';
 import { parseCashuToken, stripCashuScheme, type CashuTokenInfo } from '#src/chat/render/text/cashu/cashu-token.ts';
 import { checkCashuTokenState } from '#src/wallet/cashu/check-token-state.ts';
@@ -10,6 +11,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
+import { rememberCardHeight } from '../../quotes/card-place.ts';
 import type { MediaView } from '../token-view.ts';
 import { useCopied } from '../use-copied.ts';
 
@@ -38,7 +40,12 @@ export function CashuToken({ raw, holdReason }: CashuTokenProps) {
   const info = parseCashuToken(raw);
   if (!info) return <span className="break-all">{raw}</span>;
   return (
-    <CashuTokenCard info={info} token={stripCashuScheme(raw)} isHeld={holdReason(info.mint, true) !== undefined} />
+    <CashuTokenCard
+      info={info}
+      token={stripCashuScheme(raw)}
+      isHeld={holdReason(info.mint, true) !== undefined}
+      cardRef={rememberCardHeight(raw)}
+    />
   );
 }
 
@@ -46,9 +53,10 @@ interface CashuTokenCardProps {
   readonly info: CashuTokenInfo;
   readonly token: string;
   readonly isHeld: boolean;
+  readonly cardRef: Ref<HTMLSpanElement>;
 }
 
-function CashuTokenCard({ info, token, isHeld }: CashuTokenCardProps) {
+function CashuTokenCard({ info, token, isHeld, cardRef }: CashuTokenCardProps) {
   const { formatMessage } = useAppIntl();
   const { isCopied, copy } = useCopied(token);
   const { data: state } = useQuery({
@@ -63,7 +71,10 @@ function CashuTokenCard({ info, token, isHeld }: CashuTokenCardProps) {
   const isSpent = state === 'spent';
   const { amount, unit, proofs, mint, memo } = info;
   return (
-    <span className="my-1 flex w-fit max-w-full flex-wrap items-center gap-x-4 gap-y-1 rounded-lg border border-line bg-wash py-2 ps-3 pe-2">
+    <span
+      ref={cardRef}
+      className="my-1 flex w-fit max-w-full flex-wrap items-center gap-x-4 gap-y-1 rounded-lg border border-line bg-wash py-2 ps-3 pe-2"
+    >
       <span className="grid min-w-0 flex-[1_1_9rem] text-xs text-muted-foreground">
         <span className="num text-base font-semibold text-foreground">{formatCashuAmount(amount, unit)}</span>
         <span className="line-clamp-2 wrap-anywhere">

@@ -1,8 +1,10 @@
 'use no memo';
 
 import { useState } from 'react';
+import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
+import { characterTarget, shownCardHeight } from '../../quotes/card-place.ts';
 import { ContentImage, type ContentImageProps } from './content-image.tsx';
 
 const CharacterCardRow = lazyPart(
@@ -14,11 +16,14 @@ const CharacterCardRow = lazyPart(
 export function PngImage(props: ContentImageProps) {
   const [isCharacter, setIsCharacter] = useState(false);
   const [isOpen, setIsOpen] = useState(false);
+  const height = shownCardHeight(characterTarget(props.image.url));
+  const place = { className: cn('block', height !== undefined && 'my-1'), style: { height } };
   return (
     <>
       <ContentImage {...props} onActivate={isCharacter ? () => setIsOpen(true) : undefined} />
-      <SeldomPart>
+      <SeldomPart place={<span {...place} />}>
         <CharacterCardRow
+          place={place}
           image={props.image}
           isOpen={isOpen}
           onOpenChange={setIsOpen}
