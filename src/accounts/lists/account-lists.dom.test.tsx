@@ -98,8 +98,8 @@ test('useBlockToggle shows a change while it is pending, and reverts it if no re
   for (const relay of network.relays) relay.script({ delayMs: 100 });
   let blocking = toggle.current.toggle();
   await until(() => expect(toggle.current).toMatchObject({ muted: true, pending: true }));
+  expect(toasts).toMatchObject([{ title: 'Blocked' }]);
   await act(() => blocking);
-  expect(toasts.at(-1)).toMatchObject({ title: 'Blocked' });
   await until(() => expect(toggle.current).toMatchObject({ muted: true, pending: false, label: 'Unblock' }));
 
   for (const relay of network.relays) relay.script({ silent: true });

@@ -31,14 +31,17 @@ export function useBlockToggle(pubkey: string | undefined) {
 
   const toggle = async (): Promise<void> => {
     if (!pubkey || !canMute) return;
+    const change = (muted ? unblock : block).mutateAsync(pubkey);
+    // The person disappears or returns immediately, but relays can take several seconds to accept the new list.
+    const notice = toast(
+      muted
+        ? { title: formatMessage(MESSAGES.unblocked), description: formatMessage(MESSAGES.unblockedText) }
+        : { title: formatMessage(MESSAGES.blocked), description: formatMessage(MESSAGES.blockedText) },
+    );
     try {
-      await (muted ? unblock : block).mutateAsync(pubkey);
-      toast(
-        muted
-          ? { title: formatMessage(MESSAGES.unblocked), description: formatMessage(MESSAGES.unblockedText) }
-          : { title: formatMessage(MESSAGES.blocked), description: formatMessage(MESSAGES.blockedText) },
-      );
+      await change;
     } catch (error) {
+      notice.dismiss();
       toast({
         variant: 'destructive',
         title: formatMessage(muted ? MESSAGES.unblockFailed : MESSAGES.blockFailed),
