@@ -136,7 +136,7 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
               size="small"
               variant="ghost"
               icon={<Plus />}
-              className="justify-self-start"
+              className="-ms-2.5 justify-self-start touch:-ms-3.5"
               onClick={() => onChange({ ...poll, options: [...options, newPollOption()] })}
             >
               {formatMessage(MESSAGES.addOption)}

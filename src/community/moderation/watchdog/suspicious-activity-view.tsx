@@ -6,6 +6,7 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { passFocusOn } from '#src/shell/ui/focus/pass-focus-on.ts';
@@ -133,13 +134,12 @@ export function SuspiciousActivityView() {
   const watchdog = useControlPlaneWatchdog(community, control);
   const travelers = useTimeTravelers();
   const actions = useRemoval();
+  const isClear = !watchdog.alert && travelers.length === 0;
   return (
     <ScrollArea aria-label={formatMessage(MESSAGES.title)} className="flex min-h-0 flex-1 flex-col p-4 swipes:p-3">
-      <div className="flex w-full max-w-2xl flex-1 flex-col gap-8">
+      <div className={cn('flex w-full flex-1 flex-col gap-8', !isClear && 'max-w-2xl')}>
         <h2 className="sr-only">{formatMessage(MESSAGES.title)}</h2>
-        {!watchdog.alert && travelers.length === 0 && (
-          <EmptyState icon={<ShieldCheck />}>{formatMessage(MESSAGES.allClear)}</EmptyState>
-        )}
+        {isClear && <EmptyState icon={<ShieldCheck />}>{formatMessage(MESSAGES.allClear)}</EmptyState>}
         {watchdog.alert && <ControlPlaneSection watchdog={watchdog} actions={actions} />}
         {travelers.length > 0 && (
           <section className="grid gap-3">

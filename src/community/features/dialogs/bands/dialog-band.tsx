@@ -89,7 +89,8 @@ export function DialogBand({ children, messageId, place, ...props }: DialogBandP
       <Lanes lanes={lanes} />
       {hasHeader && <BandHeader band={band} {...props} />}
       {isShown && (
-        <div className="overflow-x-clip">
+        // The band is narrower than the message and would clip its focus ring, so it shows the ring itself.
+        <div className="overflow-x-clip -outline-offset-2 outline-(--focus) has-[.message-row:focus-visible]:outline-2 [&_.message-row]:outline-none">
           <div className={cn('-ms-1.75 -me-1', hasHeader && '-mt-2')}>{children}</div>
         </div>
       )}
