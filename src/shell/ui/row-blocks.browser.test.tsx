@@ -30,3 +30,24 @@ test('RowBlocks renders only the rows near the visible area and the focused row'
   expect(shown()).toContain('row 2');
   expect(document.activeElement?.textContent).toBe('row 2');
 });
+
+test('RowBlocks keeps the height of rows that it unmounts, even if they are higher than expected', async () => {
+  const screen = await render(
+    <div data-testid="list" className="overflow-y-auto" style={{ height: 200, overflowY: 'auto' }}>
+      <style>{'ul { margin: 0 }'}</style>
+      <RowBlocks items={ROWS.slice(0, 200)} rowHeight="20px">
+        {(row) => (
+          <li key={row} style={{ height: 30 }}>
+            {row}
+          </li>
+        )}
+      </RowBlocks>
+    </div>,
+  );
+  const list = screen.getByTestId('list').element();
+  await expect.poll(() => list.textContent).toContain('row 29');
+  list.scrollTop = 2_000;
+  const first = list.querySelector('ul')!;
+  await expect.poll(() => first.childElementCount).toBe(0);
+  expect(first.offsetHeight).toBe(300);
+});

@@ -1,4 +1,4 @@
-import { startTransition, useEffect, useRef, useState, type ReactNode } from 'react';
+import { startTransition, useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
 import { chunksOf } from '#src/core/chunks-of.ts';
 
 const ROWS_IN_BLOCK = 10;
@@ -11,13 +11,10 @@ const SCROLLER = '.overflow-auto, .overflow-y-auto';
 
 export interface RowBlocksProps<Item> {
   readonly items: readonly Item[];
-  /** A CSS length. */
+  /** A CSS length. Rows can be higher. */
   readonly rowHeight: string;
-  /**
-   * Rows can be higher than `rowHeight`. They then stay mounted once rendered, so that nothing moves when scrolling
-   * back.
-   */
-  readonly rowsDiffer?: boolean;
+  /** Rows stay mounted once rendered, so that they keep their state. */
+  readonly rowsStay?: boolean;
   /** Must return an `li` with a key. */
   readonly children: (item: Item) => ReactNode;
 }
@@ -25,7 +22,7 @@ export interface RowBlocksProps<Item> {
 /** A list of thousands that costs no more than one of fifty: rows are only mounted near the view. */
 export function RowBlocks<Item>({ items, ...look }: RowBlocksProps<Item>) {
   return chunksOf(items, ROWS_IN_STRETCH).map((stretch, index) => (
-    <Near key={index} as="div" {...heightOf(stretch, look)} nearPx={2 * NEAR_PX} isNearAtFirst={index === 0}>
+    <Near key={index} as="div" {...look} rows={stretch.length} nearPx={2 * NEAR_PX} isNearAtFirst={index === 0}>
       {() => <Blocks {...look} items={stretch} isFirst={index === 0} />}
     </Near>
   ));
@@ -37,7 +34,8 @@ const Blocks = <Item,>({ children, isFirst, items, ...look }: RowBlocksProps<Ite
     <Near
       key={index}
       as="ul"
-      {...heightOf(block, look)}
+      {...look}
+      rows={block.length}
       nearPx={NEAR_PX}
       isNearAtFirst={isFirst && index < FIRST_BLOCKS}
     >
@@ -45,41 +43,46 @@ const Blocks = <Item,>({ children, isFirst, items, ...look }: RowBlocksProps<Ite
     </Near>
   ));
 
-const heightOf = (
-  { length }: readonly unknown[],
-  { rowHeight, rowsDiffer = false }: Pick<RowBlocksProps<never>, 'rowHeight' | 'rowsDiffer'>,
-) => ({ height: `calc(${length} * ${rowHeight})`, stays: rowsDiffer });
+interface View {
+  readonly isNear: boolean;
+  /** The average height of a row when they were unmounted, so that nothing moves when scrolling back. */
+  readonly rowPx?: number;
+}
 
-interface NearProps {
+interface NearProps extends Pick<RowBlocksProps<never>, 'rowHeight' | 'rowsStay'> {
   readonly as: 'div' | 'ul';
-  readonly height: string;
+  readonly rows: number;
   readonly nearPx: number;
   readonly isNearAtFirst: boolean;
-  readonly stays: boolean;
   readonly children: () => ReactNode;
 }
 
 /** Mounts its content only near the view, and reserves its height otherwise. */
-function Near({ as: Element, children, height, isNearAtFirst, nearPx, stays }: NearProps) {
+function Near({ as: Element, children, isNearAtFirst, nearPx, rowHeight, rows, rowsStay = false }: NearProps) {
   const place = useRef<HTMLElement>(null);
-  const [isNear, setNear] = useState(isNearAtFirst);
+  const [{ isNear, rowPx }, setView] = useState<View>({ isNear: isNearAtFirst });
+  const follow = useEffectEvent(({ boundingClientRect, isIntersecting }: IntersectionObserverEntry) => {
+    // A row that contains the keyboard focus must stay mounted.
+    const isHeld = rowsStay || (place.current?.contains(document.activeElement) ?? false);
+    // A transition, because rendering many rows at once would block scrolling.
+    startTransition(() =>
+      setView((before) => {
+        if (isIntersecting === before.isNear || (before.isNear && isHeld)) return before;
+        return isIntersecting ? { isNear: true } : { isNear: false, rowPx: boundingClientRect.height / rows };
+      }),
+    );
+  });
   useEffect(() => {
     if (!place.current) return undefined;
     const options = { root: place.current.closest(SCROLLER), rootMargin: `${nearPx}px 0px` };
-    const observer = new IntersectionObserver((entries) => {
-      // A row that contains the keyboard focus must stay mounted.
-      const isHeld = stays || (place.current?.contains(document.activeElement) ?? false);
-      const isIntersecting = entries.at(-1)?.isIntersecting === true;
-      // A transition, because rendering many rows at once would block scrolling.
-      startTransition(() => setNear((wasNear) => isIntersecting || (wasNear && isHeld)));
-    }, options);
+    const observer = new IntersectionObserver((entries) => follow(entries.at(-1)!), options);
     observer.observe(place.current);
     return () => observer.disconnect();
-  }, [stays, nearPx]);
+  }, [nearPx]);
   return (
     <Element
       ref={(element: HTMLElement | null) => void (place.current = element)}
-      style={isNear && stays ? undefined : { minHeight: height }}
+      style={isNear && rowsStay ? undefined : { minHeight: `calc(${rows} * ${rowPx ? `${rowPx}px` : rowHeight})` }}
     >
       {isNear && children()}
     </Element>

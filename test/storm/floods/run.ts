@@ -38,6 +38,10 @@ const LEAST_CALM_MS = 30_000;
 /** Strangers who become members first, so that more of what they send counts. */
 const JOINED = 30;
 const SETTLE_MS = 15_000;
+const MAX_SLOWNESS = 20;
+const START_MS = 300_000;
+/** How long a message takes on an idle machine. On a busier one, the limits below grow in proportion. */
+const USUAL_MS = 500;
 /** After this time, a message counts as lost. */
 const LOST_MS = 60_000;
 const SEARCH_MS = 60_000;
@@ -87,11 +91,11 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
     open('bob', letters('alice')),
   ]);
   const talks = { messages: [owner, ines], 'direct messages': [alice, bob] } as const;
-  const converse = async (ms: number) => {
+  const converse = async (ms: number, slowness: number) => {
     const endMs = Date.now() + ms;
     const pages = [owner, ines, alice, bob];
     const clocks = await Promise.all(pages.map(startBusyClock));
-    const waits = await Promise.all(Object.values(talks).map((pair) => talk(pair, endMs, random)));
+    const waits = await Promise.all(Object.values(talks).map((pair) => talk(pair, endMs, LOST_MS * slowness, random)));
     const busy = await Promise.all(clocks.map((read) => read()));
     return { waits, busy, heaps: await Promise.all(pages.map(heapMegabytes)) };
   };
@@ -106,11 +110,14 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
     invited: [pubkeyOf('alice'), pubkeyOf('bob'), newcomer.pubkey],
     call: CALL,
   });
+  const end = new AbortController();
   try {
-    const before = await converse(Math.max(LEAST_CALM_MS, floodMs * CALM_SHARE));
+    const before = await converse(Math.max(LEAST_CALM_MS, floodMs * CALM_SHARE), MAX_SLOWNESS);
+    const slowness = Math.min(MAX_SLOWNESS, Math.max(1, median(before.waits.flat()) / USUAL_MS));
     flood.begin();
-    const real = actForReal(network, he, newcomer, floodMs);
-    const during = await converse(floodMs);
+    void stayInCall(network, he, end.signal);
+    const real = writeForReal(network, he, newcomer, floodMs);
+    const during = await converse(floodMs, slowness);
     await real;
     console.log(`Sent ${flood.sent()}`);
     const findings: string[] = [];
@@ -119,7 +126,7 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
       const ratio = (median(flooded) / median(calm)).toFixed(2);
       const text = `${name}: ${describe(calm)} without the floods, ${describe(flooded)} with them, ${ratio} times as long`;
       console.log(text);
-      if (median(flooded) > median(calm) + NOTICEABLE_MS) findings.push(`slower ${name}`);
+      if (median(flooded) > median(calm) + NOTICEABLE_MS * slowness) findings.push(`slower ${name}`);
       const lost = flooded.filter((ms) => ms === Infinity).length;
       if (lost > 0) findings.push(`${lost} ${name} were lost`);
     }
@@ -131,23 +138,30 @@ async function compare(network: Network, browser: Browser, floodMs: number, rand
     const load = loadavg()[0]! / availableParallelism();
     if (load > BUSY_LOAD)
       console.log(`${load.toFixed(1)} programs wait for each core of this machine: the times say little`);
-    return [...findings, ...(await findMissing(network, browser, owner, newcomer))];
+    return [...findings, ...(await findMissing(network, browser, owner, newcomer, SEARCH_MS * slowness))];
   } finally {
+    end.abort();
     await flood.end();
   }
 }
 
 async function openPage(page: Page, url: string): Promise<Page> {
   await page.goto(url);
-  await composerOf(page).waitFor();
+  await composerOf(page).waitFor({ timeout: START_MS });
   return page;
 }
 
 const composerOf = (page: Page) => page.getByRole('textbox', { name: /^Message / });
+const named = (name: MemberName): Name => nameOf(memberNamed(name).secretKey);
 const realText = (what: string, at: number) => `Honest ${what} ${at}`;
 
 /** Two members write to each other in turn. Returns how long each message took, from typing it to its reader's screen. */
-async function talk(pages: readonly [Page, Page], endMs: number, random: () => number): Promise<number[]> {
+async function talk(
+  pages: readonly [Page, Page],
+  endMs: number,
+  lostMs: number,
+  random: () => number,
+): Promise<number[]> {
   const waits: number[] = [];
   while (Date.now() < endMs) {
     const [writer, reader] = waits.length % 2 ? pages : (pages.toReversed() as [Page, Page]);
@@ -156,7 +170,7 @@ async function talk(pages: readonly [Page, Page], endMs: number, random: () => n
     await composerOf(writer).fill(text);
     await composerOf(writer).press('Enter');
     const shown = reader.getByRole('region', { name: 'Messages' }).getByText(text).first();
-    const isShown = await shown.waitFor({ timeout: LOST_MS }).then(
+    const isShown = await shown.waitFor({ timeout: lostMs }).then(
       () => true,
       () => false,
     );
@@ -209,32 +223,31 @@ function startFlood({ relays }: Network, workerData: FloodTargets) {
   };
 }
 
-/** What members and applicants do while the floods come. */
-async function actForReal({ relays }: Network, he: Attacker, newcomer: Name, floodMs: number): Promise<void> {
-  const named = (name: MemberName) => nameOf(memberNamed(name).secretKey);
+/** What members and applicants write while the floods come. */
+async function writeForReal({ relays }: Network, he: Attacker, newcomer: Name, floodMs: number): Promise<void> {
   const publish = async (event: Promise<NostrEvent>) => {
     const written = await event;
     for (const relay of relays) relay.add(written);
   };
-  const endMs = Date.now() + floodMs;
-  const identities = Object.keys(CALLERS).map((name) => [name as MemberName, crypto.randomUUID()] as const);
-  const call = async () => {
-    for (; Date.now() < endMs; await sleep(ANNOUNCE_MS)) {
-      for (const [name, identity] of identities) {
-        await publish(signal(he, named(name), CALL, VOICE_PRESENCE_KIND, 'joined', [['identity', identity]]));
-      }
+  for (let at = 1; at <= REAL; at++) {
+    await sleep(floodMs / (REAL + 2));
+    await publish(writeApplication(nameOf(), realText('application', at)));
+    await publish(writeReport(he, named('greta'), realText('report', at)));
+    await publish(writeDialog(he, named('tomas'), realText('dialog', at), 3));
+    if (at === 1) await publish(inviteInto(he.community, named('greta'), newcomer.pubkey));
+  }
+}
+
+/** Two members stay in a call until the signal is aborted. */
+async function stayInCall({ relays }: Network, he: Attacker, end: AbortSignal): Promise<void> {
+  const callers = Object.keys(CALLERS).map((name) => [named(name as MemberName), crypto.randomUUID()] as const);
+  while (!end.aborted) {
+    for (const [caller, identity] of callers) {
+      const joined = await signal(he, caller, CALL, VOICE_PRESENCE_KIND, 'joined', [['identity', identity]]);
+      for (const relay of relays) relay.add(joined);
     }
-  };
-  const write = async () => {
-    for (let at = 1; at <= REAL; at++) {
-      await sleep(floodMs / (REAL + 2));
-      await publish(writeApplication(nameOf(), realText('application', at)));
-      await publish(writeReport(he, named('greta'), realText('report', at)));
-      await publish(writeDialog(he, named('tomas'), realText('dialog', at), 3));
-      if (at === 1) await publish(inviteInto(he.community, named('greta'), newcomer.pubkey));
-    }
-  };
-  await Promise.all([call(), write()]);
+    await sleep(ANNOUNCE_MS, undefined, { signal: end }).catch(() => {});
+  }
 }
 
 /** Looks for everything real where members and the newcomer would. */
@@ -243,18 +256,21 @@ async function findMissing(
   browser: Browser,
   owner: Page,
   newcomer: Name,
+  searchMs: number,
 ): Promise<string[]> {
   const missing: string[] = [];
   const row = owner.locator('.group\\/row', { has: owner.getByRole('link', { name: CALL }) });
   for (const name of Object.values(CALLERS)) {
-    const isShown = row.getByRole('listitem').getByText(name).first().waitFor({ timeout: ANNOUNCE_MS });
+    const isShown = row.getByRole('listitem').getByText(name).first().waitFor({ timeout: searchMs });
     await isShown.catch(() => missing.push(`${name} in the call`));
   }
   for (const what of ['application', 'report', 'dialog']) {
     const startMs = Date.now();
     await owner.goto(`${info.app}/c/${info.communityId}/${what}s`);
+    // Nobody would scroll through thousands of dialogs.
+    if (what === 'dialog') await owner.getByPlaceholder(/^Search dialogs/).fill('Honest dialog');
     const texts = Array.from({ length: REAL }, (_, at) => realText(what, at + 1));
-    const left = await searchLists(owner, texts);
+    const left = await searchLists(owner, texts, searchMs);
     const secs = Math.round((Date.now() - startMs) / 1_000);
     console.log(`Found ${REAL - left.length} of ${REAL} ${what}s in ${secs} s`);
     missing.push(...left);
@@ -271,19 +287,17 @@ async function findMissing(
   const invites = await device.newPage();
   await invites.goto(`${info.app}/invites`);
   const invite = invites.getByRole('button', { name: /Invited by Greta Holm/ });
-  await invite.waitFor({ timeout: SEARCH_MS }).catch(() => missing.push('the invite'));
+  await invite.waitFor({ timeout: searchMs }).catch(() => missing.push('the invite'));
   return missing.map((text) => `missing: ${text}`);
 }
 
 /** Scrolls through the page's lists, which only render what is near the view. Returns the texts that aren't there. */
-async function searchLists(page: Page, texts: readonly string[]): Promise<readonly string[]> {
+async function searchLists(page: Page, texts: readonly string[], searchMs: number): Promise<readonly string[]> {
   let missing = texts;
-  const endMs = Date.now() + SEARCH_MS;
+  const endMs = Date.now() + searchMs;
   for (; missing.length > 0 && Date.now() < endMs; await sleep(1_000)) {
     const more = page.getByRole('button', { name: /more, likely spam$/ });
     if (await more.isVisible()) await more.click();
-    const search = page.getByPlaceholder(/^Search dialogs/);
-    if (await search.isVisible()) await search.fill('Honest dialog');
     missing = await page.evaluate(
       async ([wanted, untilMs]) => {
         const left = new Set(wanted);

@@ -88,7 +88,7 @@ export function DefinitionsDialog({ onClose }: DefinitionsDialogProps) {
             </p>
           )}
           <div className="max-h-72 overflow-y-auto empty:hidden">
-            <RowBlocks items={shown} rowHeight="5rem" rowsDiffer>
+            <RowBlocks items={shown} rowHeight="5rem" rowsStay>
               {(definition) => (
                 <DefinitionItem
                   key={`${definition.author}:${definition.id}`}

@@ -153,7 +153,7 @@ function ExistingDialogs({ dialogs, isLoading, isRunning, onAdd }: ExistingDialo
       <legend className="mb-1 font-medium">{formatMessage(MESSAGES.existing)}</legend>
       <SearchField placeholder={formatMessage(MESSAGES.searchExisting)} value={search} onChange={setSearch} />
       <div className="frame cut max-h-44 overflow-y-auto rounded-sm p-1">
-        <RowBlocks items={shown} rowHeight="2.25rem" rowsDiffer>
+        <RowBlocks items={shown} rowHeight="2.25rem" rowsStay>
           {({ id, title }) => (
             <li key={id}>
               <button

@@ -107,7 +107,7 @@ function DialogList() {
         </EmptyState>
       )}
       <div>
-        <RowBlocks items={found} rowHeight={CARD_HEIGHT} rowsDiffer>
+        <RowBlocks items={found} rowHeight={CARD_HEIGHT}>
           {(dialog) => (
             <li key={dialog.id} className="max-w-3xl pb-3">
               <CardWithMenu

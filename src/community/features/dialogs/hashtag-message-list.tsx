@@ -41,7 +41,7 @@ export function HashtagMessageList({ messages, onLeave }: HashtagMessageListProp
       </h3>
       {messages.length === 0 && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.none)}</p>}
       <div>
-        <RowBlocks items={messages} rowHeight={ROW_HEIGHT} rowsDiffer>
+        <RowBlocks items={messages} rowHeight={ROW_HEIGHT} rowsStay>
           {(message) => (
             <li key={message.id}>
               <HashtagMessageRow

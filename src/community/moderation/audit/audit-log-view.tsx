@@ -73,7 +73,7 @@ function AuditLog() {
   return (
     <>
       <p className="mb-3 text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
-      <RowBlocks items={sorted} rowHeight="4.5rem" rowsDiffer>
+      <RowBlocks items={sorted} rowHeight="4.5rem" rowsStay>
         {(entry) => {
           const row = 'key' in entry ? entry : auditRowOf(entry, { community, state: control }, validity);
           return (

@@ -68,7 +68,7 @@ export function ReportsView() {
         <EmptyState icon={<Flag />}>{formatMessage(MESSAGES.empty)}</EmptyState>
       )}
       <div>
-        <RowBlocks items={reports} rowHeight="8rem" rowsDiffer>
+        <RowBlocks items={reports} rowHeight="8rem" rowsStay>
           {(report) => (
             <li key={report.wrapId} className="pb-3">
               <ReportCard report={report} />

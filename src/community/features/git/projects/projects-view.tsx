@@ -185,7 +185,7 @@ export function ProjectsView({ isLoading, onOpen, repositories, tickets, tools }
     if (isTicketTab) {
       return (
         <div>
-          <RowBlocks items={shownTickets} rowHeight={TICKET_ROW_HEIGHT} rowsDiffer>
+          <RowBlocks items={shownTickets} rowHeight={TICKET_ROW_HEIGHT} rowsStay>
             {(view) => row(view, (chosen) => filter({ label: chosen === label ? undefined : chosen }))}
           </RowBlocks>
         </div>
