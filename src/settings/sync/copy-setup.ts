@@ -5,11 +5,13 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { accountListLock } from '#src/core/names/locks.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { wasRefused } from '#src/core/publish/large-event.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
 import { enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -130,9 +132,14 @@ async function signedRecord(
   if (kind === RELAY_LIST_KIND) return [];
   const signer = isOwn ? user.signer : settingsKeyForEvent(allKeyrings(keys), event)?.signer;
   if (!signer) return [];
-  const created_at = nextEditionSecs(event, isComplete, nowSeconds());
-  const signed = await signer.signEvent({ kind, content, tags: tags.map((tag) => [...tag]), created_at });
-  if (signed.pubkey !== pubkey) throw new Error(translate(MESSAGES.differentAccount));
-  await store.event(signed);
-  return [signed];
+  // If the user changed the list at the same time, both editions would get the same date.
+  return withTabLock(accountListLock(pubkey, kind), async () => {
+    const present = newestRecords(await store.query([{ authors: [pubkey], kinds: [kind] }]), user.pubkey, keys);
+    if (!present.some(({ id }) => id === event.id)) return [];
+    const created_at = nextEditionSecs(event, isComplete, nowSeconds());
+    const signed = await signer.signEvent({ kind, content, tags: tags.map((tag) => [...tag]), created_at });
+    if (signed.pubkey !== pubkey) throw new Error(translate(MESSAGES.differentAccount));
+    await store.event(signed);
+    return [signed];
+  });
 }
