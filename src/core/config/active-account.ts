@@ -1,5 +1,6 @@
 // The account whose settings and data this tab uses. When another tab switches accounts, this one follows only after a
 // reload.
+import { nowMs, steadyMs } from '../clock.ts';
 import { parsePubkey, type Pubkey } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
@@ -9,6 +10,7 @@ import { ACTIVE_PUBKEY_KEY } from '../names/storage-keys.ts';
 /** Undefined until first read. */
 let active: Pubkey | null | undefined;
 let boot: Pubkey | null | undefined;
+let sinceMs = 0;
 const changes = new Listeners();
 
 /** The account that was active when this page opened. */
@@ -26,8 +28,15 @@ export function getActivePubkey(): Pubkey | null {
 export function setActivePubkey(pubkey: Pubkey | null): void {
   if (pubkey === getActivePubkey()) return;
   active = pubkey;
+  sinceMs = steadyMs();
   writeLocal(ACTIVE_PUBKEY_KEY, pubkey);
   changes.notify();
 }
+
+/**
+ * When this tab began to use the account, in seconds of relay time. What others have written since is new to the user,
+ * even if the page was still loading. Call it early: while a device sleeps, the result moves on.
+ */
+export const activeSinceSecs = (): number => Math.floor((nowMs() - (steadyMs() - sinceMs)) / 1000);
 
 export const subscribeActivePubkey = (listener: () => void): Release => changes.subscribe(listener);

@@ -61,17 +61,34 @@ export interface NotifyCandidate {
 }
 
 const MAX_BODY = 140;
+const MAX_EARLY = 256;
 
 type Receiver = (candidates: readonly NotifyCandidate[]) => void;
 type CandidateFilter = (candidate: NotifyCandidate) => boolean;
 
 let receiver: Receiver | undefined;
 let filter: CandidateFilter | undefined;
+/** Messages that have arrived before there was a receiver. Undefined while no account receives any. */
+let early: readonly NotifyCandidate[] | undefined;
 const routedWraps = new WrittenIdSet();
+
+/**
+ * Call it when an account begins to receive messages. They wait for the first receiver, which needs the account's
+ * settings. After the release they are dropped, because the next ones may belong to another account.
+ */
+export function keepEarlyCandidates(): Release {
+  early ??= [];
+  return () => {
+    early = undefined;
+  };
+}
 
 /** There is only one receiver; a later one replaces the earlier. */
 export function onNotifyCandidates(next: Receiver): Release {
   receiver = next;
+  const waiting = early ?? [];
+  early &&= [];
+  dispatchNotifyCandidates(waiting.filter(passesNotifyCandidateFilter));
   return () => {
     if (receiver === next) receiver = undefined;
   };
@@ -79,8 +96,12 @@ export function onNotifyCandidates(next: Receiver): Release {
 
 export function dispatchNotifyCandidates(candidates: readonly NotifyCandidate[]): void {
   if (candidates.length === 0) return;
+  if (!receiver) {
+    early &&= [...early, ...candidates].slice(-MAX_EARLY);
+    return;
+  }
   try {
-    receiver?.(candidates);
+    receiver(candidates);
   } catch (error) {
     console.error(error);
   }

@@ -12,7 +12,7 @@ import { onAnswersRefuted } from '../relay/relay-logins.ts';
 import { onRelaySocketOpen } from '../relay/relay-pool.ts';
 import { isIdle, onIdleChange } from '../sync/idle.ts';
 import { watchHandedOverEvents } from './handed-over-events.ts';
-import { resetRoutedWraps } from './notify-candidates.ts';
+import { keepEarlyCandidates, resetRoutedWraps } from './notify-candidates.ts';
 import { resetPlainEvents } from './plain-events.ts';
 import { filtersWiden, type PendingChange, wireApplyDeadline } from './plan-change.ts';
 import { RelaySubscription, WireMemory } from './relay-subscription.ts';
@@ -80,6 +80,7 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     resetRoutedWraps();
   });
   const releases = [
+    keepEarlyCandidates(),
     onWireSpecChange(applyPlan),
     onIdleChange(applyPlan),
     onRelayCooldownChange(applyPlan),

@@ -1,5 +1,6 @@
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { nowSeconds, onClockCorrected } from '#src/core/clock.ts';
+import { onClockCorrected } from '#src/core/clock.ts';
+import { activeSinceSecs } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
@@ -26,9 +27,9 @@ interface RoomMemory extends RoomPast {
   readonly shown?: Notification;
 }
 
-/** What an account was notified about since the page was opened. */
+/** What an account was notified about since this page began to use it. */
 export class PresenterMemory {
-  #startSecs = nowSeconds();
+  #startSecs = activeSinceSecs();
   readonly outcomes = new NotificationOutcomes();
   readonly answered: AnsweredConversations;
   readonly #rooms = new Map<string, RoomMemory>();

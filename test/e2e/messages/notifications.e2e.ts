@@ -13,8 +13,6 @@ import { writeMessages } from '../support/written-messages.ts';
 
 /** A new device has a lot to load, and read marks take up to half a minute to reach another device. */
 const PATIENT = { timeout: 90_000 };
-/** Messages are written to this channel until the program starts to notify. */
-const KNOCKING = 'spare-parts';
 
 let browser: Browser;
 beforeAll(async () => {
@@ -25,21 +23,15 @@ afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
 
-/** Opens the main chat, and waits until the program notifies. */
+/** Opens the main chat. What arrives from then on notifies, even before the page has loaded completely. */
 async function arrive(name: MemberName): Promise<Page> {
   const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
   await page.addInitScript(takeTurns);
   await signIn(page, member(name).nsec);
-  const isHeard = async () => {
-    await write(KNOCKING, 'Knock knock');
-    return (await shownOn(page)).length > 0;
-  };
-  await expect.poll(isHeard, { ...PATIENT, interval: 2_000 }).toBe(true);
   return page;
 }
 
-const notificationsOf = async (page: Page) =>
-  (await shownOn(page)).filter(({ title }) => !title.includes(KNOCKING)).map(({ body, title }) => `${title}: ${body}`);
+const notificationsOf = async (page: Page) => (await shownOn(page)).map(({ body, title }) => `${title}: ${body}`);
 
 async function write(channel: string, text: string, tags: string[][] = [], author?: MemberName): Promise<void> {
   const [wrap] = await writeMessages(channel, [{ text, tags, ms: Date.now() }], author);

@@ -14,8 +14,8 @@ import {
 
 /** Includes the time for which the request lets others go first. */
 const PROBE_TIMEOUT_MS = 45_000;
-/** The delay before each probe; the last one repeats. */
-const DELAYS_MS = [10_000, 60_000, 300_000, 900_000];
+/** The delay before each probe; the last one repeats. The settings sync usually finds existing settings before. */
+const DELAYS_MS = [2_000, 60_000, 300_000, 900_000];
 
 /** Detects that an account has no notification settings. Existing ones are adopted by the settings sync. */
 export function NotificationSettingsPresence(): null {
@@ -27,19 +27,21 @@ export function NotificationSettingsPresence(): null {
   const isReady = useNotificationSettingsReady(user?.pubkey);
   const isWanted = !isReady && isSyncOn && user?.signer.nip44 !== undefined;
 
-  const probe = useEffectEvent(async (): Promise<Presence> => {
+  const probe = useEffectEvent(async (isFirst: boolean): Promise<Presence> => {
     if (!user) return 'unknown';
     const relays = accountWriteRelays(relaySettings, user.pubkey);
     const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
-    const presence = await probeNotificationSettings(patientPool(nostr), relays, user, keys, signal);
+    // Notifications of new messages wait for the first answer.
+    const pool = isFirst ? nostr : patientPool(nostr);
+    const presence = await probeNotificationSettings(pool, relays, user, keys, signal);
     if (presence === 'absent') markNotificationSettingsReady(user.pubkey);
     return presence;
   });
-  useEffect(() => (isWanted ? probeUntilKnown(() => probe()) : undefined), [isWanted, user?.pubkey]);
+  useEffect(() => (isWanted ? probeUntilKnown((isFirst) => probe(isFirst)) : undefined), [isWanted, user?.pubkey]);
   return null;
 }
 
-function probeUntilKnown(probe: () => Promise<Presence>): Release {
+function probeUntilKnown(probe: (isFirst: boolean) => Promise<Presence>): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let probes = 0;
   let isProbing = false;
@@ -53,7 +55,7 @@ function probeUntilKnown(probe: () => Promise<Presence>): Release {
     // The `online` event starts the next attempt.
     if (isProbing || isStopped || navigator.onLine === false) return;
     isProbing = true;
-    const presence = await probe().catch(() => 'unknown' as const);
+    const presence = await probe(probes <= 1).catch(() => 'unknown' as const);
     isProbing = false;
     if (presence !== 'unknown') end();
     else if (!isStopped) waitForNext();

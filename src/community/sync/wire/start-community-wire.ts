@@ -1,5 +1,6 @@
 // Handles what the live subscription delivers for the account's communities.
-import { nowMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
+import { activeSinceSecs } from '#src/core/config/active-account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -52,7 +53,7 @@ export function followStreams(streams: FollowedStreams): void {
 
 export function startCommunityWire(self: Pubkey): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const startSecs = nowSeconds();
+  const startSecs = activeSinceSecs();
   let isOpen = true;
   const waitingFor = (streams: StreamIndex) =>
     new WaitingWraps(
