@@ -10,6 +10,7 @@ import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { LOCKED_LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
@@ -119,6 +120,12 @@ describe('routes of a signed-out user', () => {
     shell.emit('App', 'appUrlOpen', { url: 'ostrel://open/invites' });
     await signIn(true);
     await expect.poll(address).toBe('/invites');
+  });
+
+  test('the landing page says so if the browser has deleted the login', async () => {
+    localStorage.setItem(LOCKED_LOGIN_KEY, '[{}]');
+    const screen = await open('/');
+    await expect.element(screen.getByRole('alert')).toHaveTextContent('This browser has deleted your login');
   });
 
   test('an invitation link is stored for the sign-up', async () => {

@@ -1,5 +1,8 @@
 import { Suspense, useEffect, useState } from 'react';
+import { hasLostLogin } from '#src/accounts/login/login-storage.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { AwaitedWindow } from '#src/shell/ui/parts/awaited-window.tsx';
@@ -7,6 +10,12 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
 import { PAGES } from '#src/layout/pages.ts';
+
+const LOGIN_LOST = messageDescriptor({
+  id: 'ostrel.loginLost',
+  defaultMessage:
+    'This browser has deleted your login, probably because the device was full. Sign in again with your saved key or your signer.',
+});
 
 const LandingRules = lazyPart(
   'elsewhere',
@@ -40,6 +49,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   const [isSigningUp, setIsSigningUp] = useState(() => getPendingSignupInvitation() !== undefined);
   const [isLoggingIn, setIsLoggingIn] = useState(false);
   const { nostr } = useNostr();
+  const { formatMessage } = useAppIntl();
   // Shown on the screen itself, because offline the code for toasts may be missing too.
   const [problem, setProblem] = useState<string>();
   useEffect(() => {
@@ -96,7 +106,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
           onJoin={logIn}
           onApply={signUp}
           rules={CONFIGURED_APPLY_ADDRESS && <Rules />}
-          problem={problem}
+          problem={problem ?? (hasLostLogin() ? formatMessage(LOGIN_LOST) : undefined)}
         />
       </main>
       {isLoggingIn && (

@@ -18,6 +18,11 @@ const KEY_MESSAGES = messageDescriptorMap({
     id: 'createSigner.keyLocked',
     defaultMessage: 'This device keeps your key locked at the moment. Unlock its password store, then try again.',
   },
+  unavailable: {
+    id: 'createSigner.keyUnavailable',
+    defaultMessage:
+      'This browser can’t open its storage, which holds your key. Free some space or restart the browser, then try again.',
+  },
   unreadable: {
     id: 'createSigner.keyUnreadable',
     defaultMessage: 'This device can’t read your key any more. Log out, then log in with your key again.',
@@ -61,13 +66,14 @@ function nudgeOptions(login: LoginRecord): SignerNudgeOptions {
   };
 }
 
-async function openKey(login: KeyLogin): Promise<Uint8Array> {
+/** Rejects with a message for the user. */
+export async function openKey(login: KeyLogin): Promise<Uint8Array> {
   try {
     return await openLoginKey(login);
   } catch (cause) {
+    const code = cause instanceof VaultError ? cause.code : 'unreadable';
+    const message = translate(KEY_MESSAGES[code]);
     // A temporary failure must not look like a lost key: the user might log out and really lose it.
-    const isLost = !(cause instanceof VaultError) || cause.code === 'unreadable';
-    if (isLost) throw new Error(translate(KEY_MESSAGES.unreadable), { cause });
-    throw new SignerSilentError(translate(KEY_MESSAGES.locked), { cause });
+    throw code === 'unreadable' ? new Error(message, { cause }) : new SignerSilentError(message, { cause });
   }
 }

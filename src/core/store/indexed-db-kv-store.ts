@@ -17,6 +17,8 @@ export const TENANTS = 'tenants';
 /** Holds the generation of search terms by tenant, and the markers of permanently deleted events. */
 export const TERMED = 'termed';
 
+const REOPEN_MS = 1_000;
+
 const REMOVED = '\0removed:';
 const removedMarkerKey = (eventId: string) => REMOVED + eventId;
 const removedMarkers = () => IDBKeyRange.bound(REMOVED, `${REMOVED}\uffff`);
@@ -43,6 +45,13 @@ interface Operation {
   readonly fail: (error: unknown) => void;
 }
 
+/** Both are called before anything else uses the store. */
+export interface KvStoreListeners {
+  readonly onCreated?: (kv: IDBObjectStore) => void;
+  /** The page had lost its connection, and the browser may have deleted the database. */
+  readonly onReopened?: (kv: IDBObjectStore) => void;
+}
+
 export class IndexedDBKvStore implements SharedKvStore {
   readonly #connection: SharedConnection;
   readonly #tenants = new Set<string>();
@@ -52,9 +61,8 @@ export class IndexedDBKvStore implements SharedKvStore {
   readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
   readonly #changes = new KvChanges();
 
-  /** `onCreated` gets the empty store before anything else uses it. */
-  constructor(name: string, onCreated?: (kv: IDBObjectStore) => void) {
-    this.#connection = new SharedConnection(() =>
+  constructor(name: string, { onCreated, onReopened }: KvStoreListeners = {}) {
+    const open = () =>
       perfTimed('db.open kv', () =>
         openDatabase(name, VERSION, (db) => {
           for (const store of [KV, TENANTS, TERMED]) {
@@ -63,8 +71,22 @@ export class IndexedDBKvStore implements SharedKvStore {
             if (store === KV) onCreated?.(created);
           }
         }),
-      ),
-    );
+      );
+    // Fails while the browser is still deleting, and as long as the disk is full.
+    const reopen = () =>
+      void this.#connection.get().catch(({ name: reason }: Error) => {
+        if (reason !== 'InvalidStateError') setTimeout(reopen, REOPEN_MS);
+      });
+    let wasOpen = false;
+    this.#connection = new SharedConnection(async () => {
+      const db = await open();
+      // Browsers close the connection when they delete the database. It is reopened immediately, so that this page can
+      // restore what a new tab needs.
+      db.addEventListener('close', () => nextTask(reopen));
+      if (wasOpen) onReopened?.(db.transaction(KV, 'readwrite').objectStore(KV));
+      wasOpen = true;
+      return db;
+    });
     // Opened ahead of the first use, which will report a failure.
     this.#connection.get().catch(() => {});
   }

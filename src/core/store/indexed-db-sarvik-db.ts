@@ -4,7 +4,7 @@ import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
 import { KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
 import { deleteDatabases } from './delete-databases.ts';
 import { ForgottenIds } from './forgotten-ids.ts';
-import { IndexedDBKvStore } from './indexed-db-kv-store.ts';
+import { IndexedDBKvStore, type KvStoreListeners } from './indexed-db-kv-store.ts';
 import { IndexedDBRumorStore } from './indexed-db-rumor-store.ts';
 import { tenantUsage } from './tenants.ts';
 
@@ -16,8 +16,8 @@ export class IndexedDBSarvikDB implements SarvikDB {
     onForgottenElsewhere: (ids) => void this.#removeFrom([...this.#tenants.keys()], ids).catch(() => {}),
   });
 
-  constructor(onCreated?: (kv: IDBObjectStore) => void) {
-    this.kv = new IndexedDBKvStore(KV_DATABASE, onCreated);
+  constructor(listeners?: KvStoreListeners) {
+    this.kv = new IndexedDBKvStore(KV_DATABASE, listeners);
   }
 
   tenant(id: string, { terms, termsGeneration = 0 }: TermOptions = {}): IndexedDBRumorStore {

@@ -1,8 +1,9 @@
 import { Suspense, useEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
+import { hurryKeyBackup, useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { registerSecretKeySaver } from '#src/accounts/login/key-backup.ts';
 import { deviceMs } from '#src/core/clock.ts';
+import { onDatabaseCreated } from '#src/core/store/new-database.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { saveSecretKey } from './credential-manager.ts';
@@ -16,7 +17,9 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 export function KeyBackupService() {
   useEffect(() => registerSecretKeySaver(saveSecretKey), []);
   const { user } = useCurrentUser();
-  const remindAt = useKeyBackupRemindAt(user?.method === 'nsec' ? user.pubkey : undefined);
+  const pubkey = user?.method === 'nsec' ? user.pubkey : undefined;
+  useEffect(() => onDatabaseCreated(() => pubkey && hurryKeyBackup(pubkey)), [pubkey]);
+  const remindAt = useKeyBackupRemindAt(pubkey);
   const isSigningUp = useIsSigningUp(user?.pubkey);
   const isDue = useIsPast(remindAt);
   return (

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadLogins } from '#src/accounts/login/logins.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { VAULT_DATABASE } from '#src/core/names/databases.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
@@ -38,9 +39,9 @@ beforeEach(async () => {
 });
 afterEach(() => close());
 
-function open(list?: CommunityList): () => string {
+function open(list?: CommunityList, decryptFailed = false): () => string {
   const queryClient = new QueryClient();
-  if (list) queryClient.setQueryData(communityListKey(me.pubkey), { list });
+  if (list) queryClient.setQueryData(communityListKey(me.pubkey), { list, decryptFailed });
   close = showScreen(
     <div ref={(element) => void (screen = element)}>
       <CommunityEntry communityId={community_id}>inside</CommunityEntry>
@@ -91,6 +92,21 @@ test('a user whose signer cannot decrypt sees an error instead of a loading scre
   vi.stubGlobal('nostr', { getPublicKey: async () => me.pubkey });
   const screen = open(undefined);
   await vi.waitFor(() => expect(screen()).toContain('your browser extension can’t decrypt'));
+});
+
+test('if the browser can’t open its storage, a user with a key there is not referred to a signer', async () => {
+  const nsec = JSON.stringify({ v: 1, enc: 'vault', data: '' });
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'b', type: 'nsec', pubkey: me.pubkey, data: { nsec } }]));
+  await loadLogins();
+  const openDatabase = indexedDB.open.bind(indexedDB);
+  const opening = vi.spyOn(indexedDB, 'open').mockImplementation((name, version) => {
+    if (name === VAULT_DATABASE) throw new DOMException('Encountered full disk', 'QuotaExceededError');
+    return openDatabase(name, version);
+  });
+  const screen = open({ entries: [], tombstones: [] }, true);
+  await vi.waitFor(() => expect(screen()).toContain('This browser can’t open its storage'));
+  expect(screen()).not.toContain('signer');
+  opening.mockRestore();
 });
 
 test('a user outside the community can switch to another signed-in account', async () => {

@@ -1,4 +1,5 @@
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useKeyProblem } from '#src/accounts/login/use-key-problem.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -24,23 +25,28 @@ const MESSAGES = messageDescriptorMap({
   otherWay: { id: 'lockedList.otherWay', defaultMessage: 'Sign in another way' },
 });
 
-/** Shown if the signer can't or won't decrypt the account's community list. */
+/** Shown if the account's community list can't be decrypted, because of its signer or because the key can't be read. */
 export function LockedListPage() {
   const { formatMessage } = useAppIntl();
   const isAble = useCurrentUser().user?.signer.nip44 !== undefined;
   const { isFetching, refetch } = useCommunityList();
+  const { data: keyProblem, refetch: readKey } = useKeyProblem();
   useUncoverPage(true);
+  const retry = () => {
+    void readKey();
+    void refetch();
+  };
   return (
     <ThresholdPage title={formatMessage(MESSAGES.title)}>
       <p role="alert" className="text-balance">
-        {formatMessage(isAble ? MESSAGES.refused : MESSAGES.unable)}
+        {keyProblem ?? formatMessage(isAble ? MESSAGES.refused : MESSAGES.unable)}
       </p>
       <div className="mt-8 grid w-full gap-2.5">
         <Button
           variant="primary"
           size="large"
           disabled={isFetching}
-          onClick={() => (isAble ? void refetch() : location.reload())}
+          onClick={() => (isAble ? retry() : location.reload())}
         >
           {formatMessage(isAble ? COMMON_MESSAGES.retry : MESSAGES.reload)}
         </Button>
