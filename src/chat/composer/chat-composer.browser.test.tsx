@@ -6,6 +6,7 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
+import { tap } from '#src/shell/gestures/touch.fixture.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   ADA,
@@ -227,6 +228,24 @@ test('Escape closes one layer at a time: the mention list, the emoji picker, the
   expect(onCancelReply).not.toHaveBeenCalled();
   await userEvent.keyboard('{Escape}');
   expect(onCancelReply).toHaveBeenCalledOnce();
+});
+
+test('a tap beside the emoji picker hits what is below the finger, although closing moves the page', async () => {
+  const onVote = vi.fn<() => void>();
+  const { screen } = await renderMessages(
+    <div className="flex h-screen flex-col justify-end">
+      <button type="button" onClick={onVote}>
+        Vote
+      </button>
+      <ChatComposer groupId={`chat ${chat}`} sendOverride={send} />
+    </div>,
+  );
+  const emoji = screen.getByRole('button', { name: 'Emoji' });
+  await emoji.click();
+  await vi.waitFor(() => expect(document.querySelector('em-emoji-picker')?.clientHeight).toBeGreaterThan(200));
+  await tap(screen.getByText('Vote').element());
+  await expect.element(emoji).toHaveAttribute('aria-expanded', 'false');
+  expect(onVote).toHaveBeenCalledOnce();
 });
 
 test('closing a menu, the game search, a poll or a recording restores the focus', async () => {

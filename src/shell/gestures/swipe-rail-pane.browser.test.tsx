@@ -1,7 +1,7 @@
 import '#src/styles/styles.css';
 import { useContext, useState } from 'react';
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { cdp, page } from 'vitest/browser';
+import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
@@ -9,18 +9,9 @@ import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { runBackHandlers } from './back-stack.ts';
 import { PaneCoveredContext } from './pane-covered.ts';
 import { preloadSwipePane, SwipeRailPane } from './swipe-rail-pane.tsx';
-
-type Point = readonly [x: number, y: number];
+import { touch, type Point } from './touch.fixture.ts';
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]): Promise<void> {
-  // The test's iframe is displayed at a smaller scale.
-  const { left, top, width } = (window.frameElement as HTMLElement).getBoundingClientRect();
-  const scale = width / window.innerWidth;
-  const touchPoints = points.map(([x, y], id) => ({ x: left + x * scale, y: top + y * scale, id }));
-  await cdp().send('Input.dispatchTouchEvent', { type, touchPoints });
-}
 
 /** Drags and then holds still before lifting, so that only the distance counts. */
 async function drag(from: Point, to: Point): Promise<void> {

@@ -1,18 +1,21 @@
 import { useState } from 'react';
 import { useAndroidBack, type ClosableState } from './back-stack.ts';
 
-/** The open state of an overlay that Back closes. */
-export function useBackClosableState({ open: given, defaultOpen = false, onOpenChange }: ClosableState) {
+/** The open state of an overlay that Back closes, unless `staysOpen` returns true. */
+export function useBackClosableState(
+  { open: given, defaultOpen = false, onOpenChange }: ClosableState,
+  staysOpen = () => false,
+) {
   const [isOpen, setOpen] = useState(defaultOpen);
   const open = given ?? isOpen;
   const change = (next: boolean) => {
     if (given === undefined) setOpen(next);
     onOpenChange?.(next);
   };
-  const close = () => {
-    change(false);
+  const onBack = () => {
+    if (!staysOpen()) change(false);
     return true;
   };
-  useAndroidBack(close, open, 'overlay');
+  useAndroidBack(onBack, open, 'overlay');
   return { open, onOpenChange: change };
 }

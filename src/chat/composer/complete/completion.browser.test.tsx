@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CustomEmojisContext } from '#src/personal/emoji/custom-emojis.ts';
+import { tap } from '#src/shell/gestures/touch.fixture.ts';
 import { renderComposer, type TestComposerOptions } from '../text/composer.fixture.tsx';
 import { loadEmojiData } from './emoji-data.ts';
 import { EmojiShortcodeAutocomplete } from './emoji-shortcode-autocomplete.tsx';
@@ -101,6 +102,23 @@ test('"@" lists users by name, then roles, then everyone; a click keeps the text
   await page.getByRole('option', { name: '@Cooks' }).click();
   await expect.element(box).toHaveFocus();
   expect([canonical(), onPickRole.mock.calls]).toEqual(['@Cooks ', [['r1']]]);
+});
+
+test('a finger chooses a suggestion without pressing what is below the list', async () => {
+  const { box, field } = await renderMentions();
+  await box.click();
+  await userEvent.keyboard('@an');
+  await expect.element(highlighted()).toHaveTextContent('Ann');
+  const onPress = vi.fn<() => void>();
+  const below = document.body.appendChild(document.createElement('button'));
+  onTestFinished(() => below.remove());
+  below.style.cssText = 'position: fixed; inset: 0';
+  below.addEventListener('click', onPress);
+  await tap(highlighted().element());
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
+  expect(field.value).toBe('@Ann ');
+  expect(onPress).not.toHaveBeenCalled();
+  await expect.element(box).toHaveFocus();
 });
 
 test.each([

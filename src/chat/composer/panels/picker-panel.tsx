@@ -77,7 +77,8 @@ export function PickerPanel({
     if (!tab) return undefined;
     // A menu leads to the games.
     const before = lastingPlace(document.activeElement);
-    const onPress = ({ target }: PointerEvent) => {
+    // Closing moves the conversation, so it waits for the click, which would otherwise hit another message.
+    const onClick = ({ target }: MouseEvent) => {
       const isInside = target instanceof Node && [panel, openers].some(({ current }) => current?.contains(target));
       if (!isInside) close();
     };
@@ -89,10 +90,10 @@ export function PickerPanel({
       if (opener instanceof HTMLElement) opener.focus();
       close();
     };
-    document.addEventListener('pointerdown', onPress);
+    document.addEventListener('click', onClick, { capture: true });
     document.addEventListener('keydown', onKey);
     return () => {
-      document.removeEventListener('pointerdown', onPress);
+      document.removeEventListener('click', onClick, { capture: true });
       document.removeEventListener('keydown', onKey);
     };
   }, [tab, openers]);

@@ -1,4 +1,4 @@
-import { act, type ReactNode } from 'react';
+import { act, useState, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { sleep } from '#src/core/clock.ts';
@@ -7,6 +7,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { CurrentUser } from '#src/core/contracts/account.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { useVoiceMessage, type VoiceMessage } from './use-voice-message.ts';
 
@@ -93,4 +94,29 @@ test('a recording stops when the user opens another chat, and is kept unsent unt
   expect(upload).not.toHaveBeenCalled();
   await runExitResets();
   expect(await statusIn('attic')).toBe('idle');
+});
+
+test('a recording stops when the list of chats covers it, and is kept', async () => {
+  setActivePubkey(ANN);
+  let voice: VoiceMessage | undefined;
+  let cover = () => {};
+  const Composer = () => {
+    voice = useVoiceMessage('porch', { groupId: 'porch', sendOverride: async () => {} }, () => {});
+    return null;
+  };
+  const Pane = () => {
+    const [isCovered, setIsCovered] = useState(false);
+    cover = () => setIsCovered(true);
+    return (
+      <PaneCoveredContext value={isCovered}>
+        <Composer />
+      </PaneCoveredContext>
+    );
+  };
+  const root = show(<Pane />);
+  await begin(voice!);
+  expect(voice!.state.status).toBe('recording');
+  await act(async () => cover());
+  expect(voice!.state.status).toBe('recorded');
+  act(() => root.unmount());
 });

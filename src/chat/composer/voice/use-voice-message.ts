@@ -10,6 +10,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
+import { useIsCovered } from '#src/shell/gestures/covers.ts';
 import { toast, type ToastHandle } from '#src/shell/ui/toasts/toast.ts';
 import { imetaTagOf } from '../attach/attachment-entries.ts';
 import { uploadSealed } from '../attach/upload-attachment.ts';
@@ -84,8 +85,8 @@ export interface VoiceMessage {
 }
 
 /**
- * Handles a voice message from recording to sending. Leaving the chat while recording releases the microphone. What was
- * recorded waits for the user to return.
+ * Handles a voice message from recording to sending. Leaving or covering the chat while recording releases the
+ * microphone. What was recorded waits for the user to return.
  */
 export function useVoiceMessage(composerKey: string, chat: ChatWriting, onSent: () => void): VoiceMessage {
   const { formatMessage } = useAppIntl();
@@ -118,6 +119,20 @@ export function useVoiceMessage(composerKey: string, chat: ChatWriting, onSent: 
       leave();
     };
   }, [composerKey]);
+
+  const discard = () => {
+    running.current?.ending.abort();
+    running.current = undefined;
+    setState(IDLE);
+  };
+  const isCovered = useIsCovered();
+  const stopUnseen = useEffectEvent(() => {
+    if (running.current?.recorder) running.current.recorder.stop();
+    else if (running.current) discard(); // The microphone isn't open yet.
+  });
+  useEffect(() => {
+    if (isCovered) stopUnseen();
+  }, [isCovered]);
 
   const upload = async (recording: VoiceRecording) => {
     const { isEncrypted = false, lifetimeSecs = 0 } = chat.attachments ?? {};
@@ -194,11 +209,7 @@ export function useVoiceMessage(composerKey: string, chat: ChatWriting, onSent: 
         toast({ title, description, variant: 'destructive' });
       }
     },
-    discard() {
-      running.current?.ending.abort();
-      running.current = undefined;
-      setState(IDLE);
-    },
+    discard,
     async send() {
       const refusal = chat.canSend?.();
       if (refusal) {

@@ -47,7 +47,8 @@ export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelec
     onSelect(pubkey, name);
   };
   return (
-    <Popover open={text !== ''} onOpenChange={(open) => !open && setQuery('')}>
+    // Not modal, because the user types beside it.
+    <Popover modal={false} open={text !== ''} onOpenChange={(open) => !open && setQuery('')}>
       <PopoverAnchor asChild>
         <div>
           <SearchField

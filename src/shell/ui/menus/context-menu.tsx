@@ -9,6 +9,7 @@ import {
   type PointerEvent,
 } from 'react';
 import { useAndroidBack } from '../../gestures/back-stack.ts';
+import { swallowTapOutside } from '../../gestures/swallow-click.ts';
 import { createLongPressGate, type LongPressGate } from './long-press-gate.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
 import { createMenuParts } from './menu-parts.tsx';
@@ -86,6 +87,7 @@ export function ContextMenuContent({ className, style, ...props }: ComponentProp
         collisionPadding={MENU_EDGE_PX}
         className={menuClass(className)}
         style={{ ...floatingVars('context-menu'), ...style }}
+        onPointerDownOutside={swallowTapOutside}
         {...props}
       />
     </MenuPrimitive.Portal>

@@ -2,10 +2,11 @@ import '#src/styles/styles.css';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { runBackHandlers } from '#src/shell/gestures/back-stack.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx';
 
-test('a dialog with typed text is closed only by its button, not by Escape or an outside click', async () => {
+test('a dialog with typed text is closed only by its button, not by Escape, Back or an outside click', async () => {
   await render(
     <AppProvider storageKey="dialog-test">
       <Dialog>
@@ -29,9 +30,14 @@ test('a dialog with typed text is closed only by its button, not by Escape or an
   await open();
   await page.getByRole('textbox', { name: 'Name' }).fill('Picnic');
   await userEvent.keyboard('{Escape}');
+  expect(runBackHandlers()).toBe(true);
   document.elementFromPoint(1, 1)?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   await new Promise((done) => setTimeout(done, 300));
   await expect.element(dialog).toBeVisible();
   await page.getByRole('button', { name: 'Close' }).click();
+  await expect.element(dialog).not.toBeInTheDocument();
+
+  await open();
+  runBackHandlers();
   await expect.element(dialog).not.toBeInTheDocument();
 });

@@ -1,6 +1,15 @@
 import { X } from 'lucide-react';
 import * as DialogPrimitive from 'radix-ui/dialog';
-import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useRef,
+  type ComponentProps,
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+} from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
@@ -9,10 +18,18 @@ import { useFocusReturn } from '../focus/focus-return.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
+/** Whether the open dialog holds typed text that only its buttons may discard. */
+const KeptTextContext = createContext<RefObject<boolean>>({ current: false });
+
 /** Can be closed by Back. */
 export function Dialog({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof DialogPrimitive.Root>) {
-  const state = useBackClosableState({ open, defaultOpen, onOpenChange });
-  return <DialogPrimitive.Root {...props} {...state} />;
+  const keptTextRef = useRef(false);
+  const state = useBackClosableState({ open, defaultOpen, onOpenChange }, () => keptTextRef.current);
+  return (
+    <KeptTextContext value={keptTextRef}>
+      <DialogPrimitive.Root {...props} {...state} />
+    </KeptTextContext>
+  );
 }
 
 export { Trigger as DialogTrigger, Close as DialogClose } from 'radix-ui/dialog';
@@ -24,7 +41,7 @@ function DialogOverlay({ className, ...props }: ComponentProps<typeof DialogPrim
 export interface DialogContentProps extends ComponentProps<typeof DialogPrimitive.Content> {
   readonly hideClose?: boolean;
   readonly portalContainer?: HTMLElement | null;
-  /** Once something was typed, neither Escape nor a click beside the dialog closes it. */
+  /** Once something was typed, neither Escape, Back nor a click beside the dialog closes it. */
   readonly keepsTyped?: boolean;
 }
 
@@ -97,13 +114,19 @@ function OpenContent({
   onInteractOutside,
   ...props
 }: Omit<DialogContentProps, 'hideClose' | 'portalContainer'>) {
-  const hasTyped = useRef(false);
-  const stay = (event: Event) => keepsTyped && hasTyped.current && event.preventDefault();
+  const keptTextRef = useContext(KeptTextContext);
+  useEffect(
+    () => () => {
+      keptTextRef.current = false;
+    },
+    [keptTextRef],
+  );
+  const stay = (event: Event) => keptTextRef.current && event.preventDefault();
   return (
     <DialogPrimitive.Content
       onCloseAutoFocus={useFocusReturn(onCloseAutoFocus)}
       onInput={() => {
-        hasTyped.current = true;
+        keptTextRef.current = keepsTyped;
       }}
       onEscapeKeyDown={(event) => {
         stay(event);

@@ -1,16 +1,24 @@
 import * as PopoverPrimitive from 'radix-ui/popover';
 import type { ComponentProps } from 'react';
 import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
+import { useIsCoarsePointer } from '../../gestures/use-media-query.ts';
 import { leaveFocusTo } from '../focus/focus-return.ts';
 import { floatingVars, menuClass } from '../menus/menu-look.ts';
 import { usePortalContainer } from './portal-container.ts';
 
 const EDGE_PX = 16;
 
-/** Back closes the popover. */
-export function Popover({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof PopoverPrimitive.Root>) {
+/** Back closes the popover. On touch screens it is modal by default, so that a tap beside it does nothing but close it. */
+export function Popover({
+  open,
+  defaultOpen,
+  onOpenChange,
+  modal,
+  ...props
+}: ComponentProps<typeof PopoverPrimitive.Root>) {
+  const isTouch = useIsCoarsePointer();
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
-  return <PopoverPrimitive.Root {...props} {...state} />;
+  return <PopoverPrimitive.Root modal={modal ?? isTouch} {...props} {...state} />;
 }
 
 export { Trigger as PopoverTrigger, Anchor as PopoverAnchor, Close as PopoverClose } from 'radix-ui/popover';

@@ -29,6 +29,8 @@ export function ReactionPopover({ pill, label, call, ...reaction }: ReactionPopo
   return (
     <PopoverOnDemand
       open
+      // Opened by focus, it must leave the page to screen readers.
+      modal={pill.current?.matches(':focus-visible') ? false : undefined}
       onOpenChange={(next) => !next && close()}
       anchor={pill}
       ref={card}
