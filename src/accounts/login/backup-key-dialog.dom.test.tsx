@@ -51,6 +51,11 @@ test('saving the key closes the dialog and ends the reminders; a cancelled or fa
   expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
 });
 
+test('the reminder of a key that was created while the clock was a year ahead is due immediately', () => {
+  setKeyBackupPending(pubkey, Date.now() + 31_536_000_000);
+  expect(readKeyBackupRemindAt(pubkey)).toBe(0);
+});
+
 test('copying the key before a logout removes the warning', async () => {
   vi.stubGlobal('navigator', { clipboard: { writeText: async () => {} } });
   const onLogout = vi.fn<() => void>();

@@ -32,12 +32,12 @@ export const clearKeyBackupPending = (pubkey: string): void => write(pubkey, nul
 
 /**
  * When to remind the user, on the device clock; null when there is nothing to save. A damaged record is due
- * immediately.
+ * immediately, and so is one that was written while the clock was ahead.
  */
 export function readKeyBackupRemindAt(pubkey: string): number | null {
   if (readLocal(keyOf(pubkey)) === null) return null;
   const remindAt = readLocalObject(keyOf(pubkey))?.remindAt;
-  return typeof remindAt === 'number' ? remindAt : 0;
+  return typeof remindAt === 'number' && remindAt <= deviceMs() + NEXT_REMINDER_MS ? remindAt : 0;
 }
 
 export const useKeyBackupRemindAt = (pubkey: string | undefined): number | null =>

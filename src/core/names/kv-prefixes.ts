@@ -134,6 +134,8 @@ export const channelDeletedName = (communityId: CommunityId, channelId: ChannelI
   `channel-deleted:${communityId}:${channelId}`;
 /** Rumors that have disappeared from relays and are being restored, by stream and rumor id. */
 export const RESTORE_NOTES_PREFIX = 't2restore:';
+/** Folded: when the last check for something to restore has ended, in milliseconds of the device clock. */
+export const restoreCheckName = (check: string) => `restore-check:${check}`;
 /** Folded: how far an account's messages in a community have been checked for missing ones. */
 export const restorePositionName = (pubkey: Pubkey, communityId: CommunityId) =>
   `restore-position:${pubkey}:${communityId}`;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { clockOffsetMs, nowMs, resetClockOffset } from '../clock.ts';
+import { clockOffsetMs, isClockMeasured, nowMs, resetClockOffset } from '../clock.ts';
 import type { Release } from '../contracts/release.ts';
 import {
   medianOffset,
@@ -14,6 +14,7 @@ import {
 const RELAYS = ['wss://a.example', 'wss://b.example', 'wss://c.example', 'wss://d.example'];
 /** In the middle of a second, because the headers only have whole ones. */
 const NOW_MS = Date.UTC(2026, 0, 1) + 500;
+const HOUR_MS = 3_600_000;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW_MS });
@@ -47,6 +48,15 @@ test.each([
   expect(clockOffsetMs()).toBe(offsetMs);
 });
 
+test.each([
+  ['agrees with', 1_000, true],
+  ['contradicts', 10_000, false],
+])('a single relay that %s the device clock settles the time: %s ms ahead, %s', async (_, aheadMs, isMeasured) => {
+  relaysAhead(aheadMs);
+  await syncRelayClock(RELAYS);
+  expect([clockOffsetMs(), isClockMeasured()]).toEqual([0, isMeasured]);
+});
+
 test('a failed measurement keeps the previous clock offset', async () => {
   relaysAhead(60_000, 60_000, 60_000);
   await syncRelayClock(RELAYS);
@@ -56,7 +66,6 @@ test('a failed measurement keeps the previous clock offset', async () => {
 });
 
 describe('the time from the relays', () => {
-  const HOUR_MS = 3_600_000;
   let stop: Release;
   const isSettled = () => relayTimeSettled() === undefined;
   beforeEach(() => setClockRelays(RELAYS));
@@ -127,7 +136,7 @@ describe('the time from the relays', () => {
 });
 
 test('too few relays to determine the time are asked less and less often', async () => {
-  const httpDate = vi.fn<() => Promise<object>>(async () => ({ date: dateIn(0) }));
+  const httpDate = vi.fn<() => Promise<object>>(async () => ({ date: dateIn(-HOUR_MS) }));
   vi.stubGlobal('sarvikDesktop', { httpDate });
   setClockRelays(RELAYS.slice(0, 2));
   const stop = watchRelayClock();

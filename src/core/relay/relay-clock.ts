@@ -1,6 +1,6 @@
 // Measures relay time, which dates everything that others see. It comes from the `Date` header of the relays' HTTP
 // answers, or on the web, where pages can't read that header, from the page's own server.
-import { deviceMs, every, isClockMeasured, setClockOffset, sleep, steadyMs } from '../clock.ts';
+import { deviceMs, every, isClockMeasured, nowMs, setClockOffset, sleep, steadyMs } from '../clock.ts';
 import type { AppConfig } from '../config/app-config.ts';
 import { isNativePlatform } from '../config/platform.ts';
 import type { Release } from '../contracts/release.ts';
@@ -125,8 +125,12 @@ export async function syncRelayClock(relays: readonly string[]): Promise<void> {
 
 async function measureAhead(relays: readonly string[]): Promise<number | undefined> {
   if (getDesktopShell()?.httpDate || isNativePlatform()) {
-    const samples = await Promise.all(relays.slice(0, MAX_RELAYS).map(relayClockSample));
-    return medianOffset(samples.filter((sample) => sample !== undefined));
+    const answers = await Promise.all(relays.slice(0, MAX_RELAYS).map(relayClockSample));
+    const samples = answers.filter((sample) => sample !== undefined);
+    // One relay is too few to correct the clock, but enough to confirm it.
+    const knownAheadMs = nowMs() - steadyMs();
+    const isConfirmed = samples.some((sample) => Math.abs(sample - knownAheadMs) <= CLOCK_AGREEMENT_MS);
+    return medianOffset(samples) ?? (isConfirmed ? knownAheadMs : undefined);
   }
   const origin = globalThis.location?.origin ?? '';
   return /^https?:/.test(origin) ? relayClockSample(`${origin}/?clock=${deviceMs().toString(36)}`) : undefined;

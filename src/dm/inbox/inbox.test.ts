@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -73,6 +73,17 @@ test('a new device reads the history later if a relay refuses the first login', 
   relay.script({ refuseLogins: undefined });
   await walkToTheEnd(me.context([relay.url]));
   expect(await received()).toEqual(names(2));
+});
+
+test('a message that has only expired by a wrong clock is read once the clock is right', async () => {
+  onTestFinished(resetClockOffset);
+  const rumor = ana.rumor([me], { tags: [['expiration', String(nowSeconds() + 3_600)]] });
+  const dms = [await ana.dm(me, rumor)];
+  for (const aheadMs of [86_400_000, 0]) {
+    setClockOffset(aheadMs);
+    await takeDms(me.context(), dms);
+  }
+  expect(await received()).toEqual(['hello']);
 });
 
 async function walkToTheEnd(context: Dm17Context): Promise<void> {

@@ -6,6 +6,7 @@ import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { dispatchNotifyCandidates, markWrapsRouted } from '#src/core/wire/notify-candidates.ts';
 import { gateBulkDecrypt, getDecryptConsent, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { APP_PEER_KIND, DM17_KINDS } from '../protocol/kinds.ts';
 import type { OpenResult } from '../protocol/read-message.ts';
 import { withArrivalTimes } from '../store/arrival-times.ts';
@@ -52,7 +53,9 @@ export async function takeDms(
   { interactive = false, isHistory = false, signal }: TakeOptions = {},
 ): Promise<TakenDms> {
   const { method, self, signer } = context;
-  const fresh = await filterUnopenedWraps(self, wraps);
+  // Expired ones don't count as opened: with a wrong clock, they may still be valid.
+  const valid = wraps.filter(({ tags }) => !isExpired(tags, nowSeconds()));
+  const fresh = await filterUnopenedWraps(self, valid);
   if (fresh.length === 0) return NOTHING;
   const refused = { isDone: false, opened: 0, unopened: fresh.length };
   if (!interactive && !mayDecryptQuietly(context)) return refused;

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import * as blocklist from '#src/core/blocklist/blocklist.ts';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { joinPeerKey } from '../conversation-key.ts';
@@ -153,11 +154,14 @@ test('findDm17Message returns the latest edit of a message, and undefined after 
   expect(await findDm17Message(me.pubkey, first.rumorId)).toBeUndefined();
 });
 
-test('purgeExpiredDmRows removes expired messages and notifies subscribers', async () => {
+test('purgeExpiredDmRows removes expired messages once relay time is known, and notifies subscribers', async () => {
+  onTestFinished(resetClockOffset);
   const scopes: string[] = [];
   const release = subscribeWireScopes((changed) => scopes.push(...changed));
   await store(from(ana, [me], { content: 'short', tags: [['expiration', `${NOW + 5}`]] }), from(ana, [me]));
   vi.setSystemTime((NOW + 5) * 1000);
+  expect(await purgeExpiredDmRows(me.pubkey)).toBe(0);
+  setClockOffset(0);
   expect(await purgeExpiredDmRows(me.pubkey)).toBe(1);
   await vi.waitFor(() => expect(scopes).toContain(`dm-thread:${ana.pubkey}`));
   release();

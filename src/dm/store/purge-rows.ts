@@ -1,8 +1,9 @@
 // Removes expired messages and the content of blocked users from the store.
-import { nowSeconds, steadyMs } from '#src/core/clock.ts';
+import { isClockMeasured, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { DM17_KINDS } from '../protocol/kinds.ts';
 import { dm17RowOf } from '../protocol/rumor.ts';
@@ -24,6 +25,9 @@ export function throttledExpiryPurge(pubkey: Pubkey): void {
 
 /** Resolves to the number of removed rows. */
 export async function purgeExpiredDmRows(pubkey: Pubkey, options: QueryOptions = {}): Promise<number> {
+  await relayTimeSettled();
+  // With a wrong clock, they may not have expired yet, and they aren't fetched again.
+  if (!isClockMeasured()) return 0;
   const store = dm17Store(pubkey);
   const seen = new Set<string>();
   const expired: Rumor[] = [];

@@ -46,6 +46,9 @@ export function postponeCopy(copy: OwedCopy): void {
   oweCopy({ ...copy, attempts: copy.attempts + 1, dueMs: deviceMs() + pauseMs });
 }
 
+/** A later date was stored by a clock that was ahead. */
+export const isDue = ({ dueMs }: OwedCopy): boolean => dueMs <= deviceMs() || dueMs > deviceMs() + LONGEST_PAUSE_MS;
+
 /** For files that are being deleted. */
 export async function forgetOwedCopies(hashes: readonly string[]): Promise<void> {
   await owed.ready();

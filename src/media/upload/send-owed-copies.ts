@@ -6,7 +6,7 @@ import { owedCopiesLock } from '#src/core/names/locks.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
-import { dropOwedCopy, owedCopiesOf, owedCopiesReady, postponeCopy, type OwedCopy } from './owed-copies.ts';
+import { dropOwedCopy, isDue, owedCopiesOf, owedCopiesReady, postponeCopy, type OwedCopy } from './owed-copies.ts';
 import { askForMirror, isRefusal, OWED_FOR_MS } from './upload-to-blossom.ts';
 
 /** Asks media servers that were down during an upload for their copies. */
@@ -44,5 +44,3 @@ async function sendOwedCopy(copy: OwedCopy): Promise<void> {
     else postponeCopy(copy);
   }
 }
-
-const isDue = ({ dueMs }: OwedCopy): boolean => dueMs <= deviceMs();

@@ -6,6 +6,7 @@ import { readOutboxRecord } from '#src/core/publish/outbox.ts';
 import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
+import { deliverDatedNow } from './deliver-dated-now.ts';
 import { type Edition, nextEditionDates } from './editions.ts';
 import { type ListTag, valuesOf } from './list-tags.ts';
 import {
@@ -81,7 +82,7 @@ export async function publishEdition(
 export async function publishMarked(
   access: ListAccess,
   kind: number,
-  { newest, isComplete, answered }: ListReading,
+  { newest, editions, isComplete, answered }: ListReading,
   { tags, content }: ListEdition,
   keep: Keep,
 ): Promise<NostrEvent> {
@@ -103,7 +104,13 @@ export async function publishMarked(
       await keepOnce(event);
       return event;
     } catch (error) {
-      if (index === dates.length - 1 || !isDateRefused(error)) throw error;
+      if (!isDateRefused(error)) throw error;
+      if (index < dates.length - 1) continue;
+      if (!isPublishQueuedError(error)) throw error;
+      const { event } = error;
+      const present = editions.find((edition) => edition.created_at <= nowSeconds());
+      if (await deliverDatedNow(access.nostr, access.user, event, answered, present?.created_at)) return event;
+      throw error;
     } finally {
       await keeping;
     }

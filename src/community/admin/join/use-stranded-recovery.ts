@@ -9,6 +9,8 @@ import { takeNewerKeys } from './take-newer-keys.ts';
 import { useJoinAccess } from './use-create-and-join.ts';
 
 const CHECK_MS = 60_000;
+/** Many people leave within a minute. */
+const FIRST_CHECK_MS = 5_000;
 
 /**
  * For members who joined by a link with outdated keys: its creator may have updated it, or the settings may name
@@ -44,6 +46,14 @@ export function useStrandedRecovery(community: Community | undefined, isDeadEnd:
     return isHelped;
   };
   const check = useEffectEvent(() => void checkNow());
-  useEffect(() => (isReady ? every(CHECK_MS, check) : undefined), [isReady]);
+  useEffect(() => {
+    if (!isReady) return undefined;
+    const first = setTimeout(check, FIRST_CHECK_MS);
+    const stopChecking = every(CHECK_MS, check);
+    return () => {
+      clearTimeout(first);
+      stopChecking();
+    };
+  }, [isReady]);
   return { canRecover: isReady && ownLink !== undefined && !isDeadEnd && !isInvalid, checking, checkNow };
 }

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearStreamAuthState } from '#src/core/relay/stream-auth.ts';
@@ -34,12 +35,12 @@ afterEach(async () => {
   await relay.close();
 });
 
-const sync = (options: ChannelRoundOptions) => {
+const sync = (options: ChannelRoundOptions, channel = general.channel(0n)) => {
   const { community } = freshCommunity('Harbour', general.member.pubkey, []);
   const context = {
     nostr: pool,
     community: { ...community, idHex: general.communityIdHex, relays: [relay.url] },
-    channel: general.channel(0n),
+    channel,
   };
   return syncChannelRound(context, new AbortController().signal, options);
 };
@@ -68,4 +69,28 @@ test('a channel whose relay refused the login is shown as empty, but not recorde
   relay.script({ refuseLogins: 'restricted: members only' });
   expect(await sync(VISIBLE)).toMatchObject({ failed: false });
   expect(await cursor()).toMatchObject({ newest: 0, exhausted: false });
+});
+
+test('a relay that refuses one of several keys is only read from the start again once it accepts that key', async () => {
+  const channel = general.channel(1n, 0n);
+  for (const [index, epoch] of [0n, 1n, 1n, 1n].entries()) {
+    relay.add(general.wrap(await general.seal(`${index}`, { epoch }), { epoch, at: NOW - 1_000 + index }));
+  }
+  const visit = async () => {
+    clearStreamAuthState();
+    await pool.close();
+    pool = openPool();
+    const before = relay.received.length;
+    await sync(BACKGROUND, channel);
+    const filters = relay.received
+      .slice(before)
+      .flatMap(([type, , ...rest]) => (type === 'REQ' ? (rest as NostrFilter[]) : []));
+    return filters.some(({ authors, since }) => authors && since === undefined);
+  };
+  const refused = general.stream(0n).group.pk;
+  relay.script({ refuseLogins: ({ pubkey }) => (pubkey === refused ? 'restricted: unknown' : undefined) });
+  const isReadAgain = [await visit(), await visit(), await visit()];
+  expect([isReadAgain, await storedCount()]).toEqual([[true, false, false], 3]);
+  relay.script({ refuseLogins: undefined });
+  expect([await visit(), await storedCount()]).toEqual([true, 4]);
 });

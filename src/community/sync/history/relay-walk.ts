@@ -2,7 +2,6 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
-import { mayHideStream } from '#src/core/relay/relay-logins.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
@@ -48,7 +47,7 @@ export class RelayWalk {
   readonly relay: RelayUrl;
   readonly #round: RoundSetup;
   readonly #scope: string;
-  readonly #start: ScopeCursor;
+  #start: ScopeCursor;
   /** The newest second that was read. */
   #top = 0;
   readonly #hidden = new Set<string>();
@@ -66,8 +65,7 @@ export class RelayWalk {
     const { context, reopen, streams } = round;
     const scope = `${context.channel.idHex}|${relay}`;
     const stored = await loadScopeCursor(scope);
-    const isShownNow = stored?.hidden?.some((pubkey) => !mayHideStream(relay, pubkey)) === true;
-    const isUsable = !reopen && !isShownNow && stored?.streams === streams && !isAhead(stored, nowSeconds());
+    const isUsable = !reopen && stored?.streams === streams && !isAhead(stored, nowSeconds());
     // The first round on a device without messages may have been interrupted by new keys.
     const reset = () => resetScopeCursor(scope, streams, { reopen: reopen || stored?.reopen === true });
     return new RelayWalk(relay, round, scope, isUsable ? stored : await reset());
@@ -110,7 +108,10 @@ export class RelayWalk {
         if (!options.inBackground) perfMark('chan.newest committed');
       },
     );
-    if (page.failed || this.#top === 0) return;
+    if (page.failed) return;
+    // Only an answer tells whether the relay accepts a login that it has refused before.
+    if (this.#start.hidden?.some((pubkey) => !this.#hidden.has(pubkey))) return this.#startOver();
+    if (this.#top === 0) return;
     if (newest === 0) {
       await this.#save({ newest: this.#top, oldest: page.coveredDownTo, ...(page.exhausted && BOTTOM) });
     } else if (page.reachedBottom || page.coveredDownTo === undefined) {
@@ -118,6 +119,14 @@ export class RelayWalk {
     } else {
       await this.#closeGap(page.coveredDownTo);
     }
+  }
+
+  async #startOver(): Promise<void> {
+    const { streams } = this.#round;
+    this.#start = await resetScopeCursor(this.#scope, streams, { reopen: this.#start.reopen === true });
+    this.cursor = this.#start;
+    this.#top = 0;
+    await this.readNewest();
   }
 
   async readOlder(): Promise<void> {
@@ -212,7 +221,7 @@ export class RelayWalk {
     const isBulk = round.inBackground || this.#isFlooded;
     const pool = isBulk ? patientPool(nostr, 'bulk') : isPatient ? patientPool(nostr) : nostr;
     const pages = await pageChannelHistory(pool, [this.relay], channel, signal, {
-      freezeRetired: this.#start.exhausted,
+      freezeRetired: this.#start.exhausted && !this.#start.hidden,
       inBackground: round.inBackground,
       onPage,
       onHidden: (pubkeys) => {

@@ -286,6 +286,20 @@ test('no edition is published while the current one is dated in the future', asy
   expect(relays.map(sentTo)).toEqual([[], []]);
 });
 
+test('a relay that refuses future dates gets the changes of a list that is dated a year ahead', async () => {
+  const [first, second] = [newEntry(), newEntry()];
+  const [fragment] = communityListFragments({ entries: [first], tombstones: [] });
+  relays[0].add(await fragmentEvent(0, fragment!, nowSeconds() + 31_536_000));
+  relays[1].script({
+    refuseEvents: (event) => (event.created_at > nowSeconds() + 900 ? 'invalid: too new' : undefined),
+  });
+  await sync();
+  await join(second);
+  relays[0].clear();
+  await openDevice();
+  expect(idsIn((await sync()).list).toSorted()).toEqual(sortedIds(first, second));
+});
+
 test('a list that only this device has is published once the relays report that they have none', async () => {
   setListData(device, { list: { entries: [newEntry()], tombstones: [] } });
   relays[1].script({ down: true });

@@ -1,10 +1,15 @@
 import { deviceMs, sleep } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { restoreCheckName } from '#src/core/names/kv-prefixes.ts';
 import { restoringLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 
 /** Delay, so that the user's requests come first. */
 export const FIRST_MS = 60_000;
+/** The delay when the last check was long ago, for people who never stay for a minute. */
+const OVERDUE_FIRST_MS = 15_000;
+const OVERDUE_MS = 86_400_000;
 const SHORTEST_MS = 30_000;
 /** Maximum delay, because the device's clock can be changed and computers sleep. */
 const LONGEST_MS = 1_200_000;
@@ -17,11 +22,19 @@ export function checkInOneTab(name: string, check: (signal: AbortSignal) => Prom
   const controller = new AbortController();
   const { signal } = controller;
   void withTabLock(restoringLock(name), async () => {
-    for (let nextMs = deviceMs() + FIRST_MS; !signal.aborted;) {
-      const waitMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, nextMs - deviceMs()));
+    const noteCheck = () => void writeFolded(restoreCheckName(name), deviceMs());
+    const lastMs = await readFolded<number>(restoreCheckName(name)).catch(() => undefined);
+    // A new device has much to load first.
+    if (lastMs === undefined) noteCheck();
+    const isOverdue = Math.abs(deviceMs() - (lastMs ?? deviceMs())) > OVERDUE_MS;
+    let waitMs = isOverdue ? OVERDUE_FIRST_MS : FIRST_MS;
+    while (!signal.aborted) {
       await sleep(waitMs * (1 + Math.random() / 2), signal);
       if (signal.aborted) return;
-      nextMs = await check(signal).catch(() => deviceMs() + FIRST_MS); // The next round tries again.
+      const nextMs = await check(signal).catch(() => deviceMs() + FIRST_MS); // The next round tries again.
+      // If there is more to do soon, the next visit may have to do it.
+      if (nextMs > deviceMs() + FIRST_MS) noteCheck();
+      waitMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, nextMs - deviceMs()));
     }
   });
   return () => controller.abort();

@@ -69,6 +69,24 @@ test.each<[string, ChannelSendInput, number, string[][]]>([
     3302,
     [['e', id], LIFETIME],
   ],
+  [
+    'the lifetime of a poll begins with its end',
+    { content: 'Where?', kind: 1068, extraTags: [['endsAt', '1700086400']] },
+    1068,
+    [
+      ['endsAt', '1700086400'],
+      ['expiration', '1700086460'],
+    ],
+  ],
+  [
+    'the lifetime of an event begins with its end',
+    { content: '', kind: 31_923, extraTags: [['start', '1700172800']] },
+    31_923,
+    [
+      ['start', '1700172800'],
+      ['expiration', '1700172860'],
+    ],
+  ],
 ])('buildChannelRumor: %s', (_, input, kind, tags) => {
   const binding = [
     ['channel', 'd'.repeat(64)],

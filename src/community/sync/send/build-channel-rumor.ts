@@ -6,11 +6,22 @@ import {
   parseStoredDefinitions,
 } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { calendarOverSeconds } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import { parsePollTags } from '#src/chat/timeline/fold/events/polls.ts';
 import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import { commentTagsFor } from '#src/chat/timeline/fold/message-references.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
-import { CHAT_MESSAGE_KIND, COMMENT_KIND, DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import {
+  CALENDAR_DATE_KIND,
+  CALENDAR_TIME_KIND,
+  CHAT_MESSAGE_KIND,
+  COMMENT_KIND,
+  DELETION_KIND,
+  POLL_KIND,
+  REACTION_KIND,
+} from '#src/core/nostr/kinds.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput, ControlState, Epoch, StreamRumor } from '#src/community/protocol/types.ts';
 
@@ -65,5 +76,14 @@ function definitionTags(input: ChannelSendInput, { sender, settings }: ChannelRu
 
 function expirationFor(input: ChannelSendInput, { ms, state }: ChannelRumorContext): number | undefined {
   if (input.expiration !== undefined) return input.expiration ?? undefined;
-  return expiresAtFor(sentKindOf(input), ms, messageExpirationSeconds(state?.metadata));
+  // The lifetime of an event or a poll begins when it is over. Otherwise it could disappear before that.
+  const fromMs = Math.max(ms, overSecondsOf(input) * 1000);
+  return expiresAtFor(sentKindOf(input), fromMs, messageExpirationSeconds(state?.metadata));
+}
+
+/** 0 for anything that doesn't end. */
+function overSecondsOf({ kind, extraTags: tags = [] }: ChannelSendInput): number {
+  if (kind === POLL_KIND) return parsePollTags({ tags }).endsAt ?? 0;
+  if (kind !== CALENDAR_DATE_KIND && kind !== CALENDAR_TIME_KIND) return 0;
+  return calendarOverSeconds({ kind, start: tagValue(tags, 'start') ?? '', end: tagValue(tags, 'end') });
 }

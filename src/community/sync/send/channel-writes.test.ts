@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { CalendarEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
-import { editOf, onchainZapOf, threadReplyTo, zapOf } from './channel-writes.ts';
+import { editOf, onchainZapOf, rsvpTo, threadReplyTo, zapOf } from './channel-writes.ts';
 
 const message: TimelineMessage = {
   id: 'm',
@@ -16,7 +16,8 @@ test.each([' Hello', '   ', ''])('editOf returns undefined for the unchanged or 
   expect(editOf(message, text)).toBeUndefined(),
 );
 
-test('an edit expires together with its message', () => {
+test('an edit or an RSVP expires together with what it refers to', () => {
+  expect(rsvpTo({ event: message } as CalendarEntry, 'accepted')).toMatchObject({ target: 'm', expiration: 99 });
   expect(editOf(message, ' Hi ')).toMatchObject({ content: 'Hi', expiration: 99 });
   expect(editOf({ ...message, tags: [] }, 'Hi')).toMatchObject({ expiration: null });
 });

@@ -123,10 +123,12 @@ export function onchainZapOf(message: ZappedMessage, { amountSats, comment, txid
   };
 }
 
-export const voteIn = (pollId: string, optionIds: readonly string[]): ChannelSendInput => ({
+/** `expiresAt`: when the poll expires, because its votes must not expire earlier. */
+export const voteIn = (pollId: string, optionIds: readonly string[], expiresAt?: number): ChannelSendInput => ({
   kind: POLL_RESPONSE_KIND,
   content: '',
   target: pollId,
+  expiration: expiresAt ?? null,
   extraTags: optionIds.map((id) => ['response', id]),
 });
 
@@ -147,6 +149,7 @@ export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSen
   kind: CALENDAR_RSVP_KIND,
   content: '',
   target: event.id,
+  expiration: expirationOf(event.tags) ?? null,
   extraTags: [
     ['status', status],
     ['k', String(event.kind)],

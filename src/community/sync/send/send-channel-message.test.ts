@@ -15,6 +15,7 @@ import { CALENDAR_RSVP_KIND, POLL_RESPONSE_KIND, REACTION_KIND, ZAP_RECEIPT_KIND
 import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { SignerSilentError } from '#src/accounts/signers/signer-silence.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -26,7 +27,7 @@ import { startTestRelay, type RelayScript, type TestRelay } from '../../../../te
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
-import { getOutboxEntry, unsentOutboxRows, unsignedEditOf } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, removeOutboxEntry, unsentOutboxRows, unsignedEditOf } from '../outbox/channel-outbox.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
@@ -137,7 +138,7 @@ test('a message that the signer refuses is kept as failed, and can be sent later
   expect(fixture.rows()).toMatchObject([{ rumorId, content: 'hello' }]);
 });
 
-test('an edit left unsigned by a reload is shown as failed, and can be sent later', async () => {
+test('an edit left unsigned by a reload or a silent signer is shown as failed, and can be sent later', async () => {
   const elsewhere = () => fixture.sender({ localSecret: undefined });
   const { rumorId } = await sendChannelMessage(elsewhere(), { content: 'at 5' });
   await expect.poll(() => readOn(relays[0])).toEqual(['at 5']);
@@ -145,6 +146,11 @@ test('an edit left unsigned by a reload is shown as failed, and can be sent late
   const edit = { content: 'at 6', kind: CHANNEL_EDIT_KIND, target: rumorId };
   await expect(sendChannelMessage(elsewhere(), edit)).rejects.toThrow('declined');
   expect(unsignedEditOf(rumorId)).toBeUndefined(); // Its editor opens again.
+
+  fixture.beforeSigning = () => Promise.reject(new SignerSilentError('no answer'));
+  await sendChannelMessage(elsewhere(), edit);
+  expect(fixture.shownState(rumorId)).toBe('failed');
+  removeOutboxEntry(unsignedEditOf(rumorId)!);
 
   fixture.beforeSigning = () => new Promise(() => {});
   void sendChannelMessage(elsewhere(), edit);

@@ -7,10 +7,11 @@ import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { endsInSameTask } from '#src/core/same-task.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { isAccountLeft } from '#src/accounts/signers/left-accounts.ts';
+import { isSignerSilent } from '#src/accounts/signers/signer-silence.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput, OpenedRumorRow, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { failOutboxEntry, getOutboxEntry, putOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
@@ -82,8 +83,16 @@ export async function sendChannelMessage(
       return { rumorId: rumor.id, wrap };
     } catch (error) {
       // If the account was left while the signer was asked, the next page for it continues.
-      if (!isAccountLeft(user.pubkey)) removeOutboxEntry(rumor.id);
-      throw error;
+      if (isAccountLeft(user.pubkey)) throw error;
+      if (rumor.kind !== CHANNEL_EDIT_KIND || !isSignerSilent(error)) {
+        removeOutboxEntry(rumor.id);
+        throw error;
+      }
+      // The user may have left the channel, and with it the editor that would open again.
+      toastUnsigned(error);
+      failOutboxEntry(rumor.id);
+      if (replaced) removeOutboxEntry(replaced);
+      return { rumorId: rumor.id };
     }
   }
 

@@ -3,6 +3,7 @@ import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -37,6 +38,7 @@ const [ana, ben, troll] = [newMember(), newMember(), newMember()];
 
 let general: ChannelFixture;
 beforeEach(() => {
+  setClockOffset(0);
   general = new ChannelFixture();
 });
 
@@ -62,6 +64,13 @@ describe('ingestChannelMessages', () => {
     expect(contentsOf(await page())).toEqual(['hello']);
     await vi.waitFor(() => expect(scopes).toEqual([`t2:${general.idHex}`]));
     for (const release of releases) release();
+  });
+
+  test('keeps messages that have only expired by a wrong clock', async () => {
+    resetClockOffset();
+    await take(await general.row('valid', { at: NOW - 90_000, tags: [['expiration', String(NOW - 3_600)]] }));
+    setClockOffset(-86_400_000);
+    expect(contentsOf(await page())).toEqual(['valid']);
   });
 
   test('keeps the time of an own message to the millisecond', async () => {
@@ -418,12 +427,15 @@ describe('planes', () => {
   });
 });
 
-test('sweepExpiredRumors removes all expired events, even if many have the same second', async () => {
+test('sweepExpiredRumors removes all expired events once relay time is known, even if many have the same second', async () => {
   const expired = await general.row('old', { tags: [['expiration', String(NOW - 1)]] });
   const store = communityStore(general.communityIdHex);
   const event = { id: '', pubkey: expired.author, kind: 9, content: '', created_at: NOW, tags: expired.tags };
   const ids = Array.from({ length: 1100 }, (_, index) => index.toString(16).padStart(64, '0'));
   await Promise.all(ids.map((id) => store.event({ ...event, id })));
+  resetClockOffset();
+  expect(await sweepExpiredRumors(general.communityIdHex)).toBe(0);
+  setClockOffset(0);
   expect(await sweepExpiredRumors(general.communityIdHex)).toBe(1100);
   expect(await store.query([{}])).toEqual([]);
   expect(await sweepExpiredRumors(general.communityIdHex)).toBe(0);

@@ -1,6 +1,6 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { isClockMeasured, nowSeconds } from '#src/core/clock.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
@@ -58,9 +58,9 @@ async function ingestOfOneKey(
   }
   const keys = local ? undefined : keysKnown(communityIdHex, rows);
   if (keys) await keys;
-  const kept = rows
-    .filter(({ kind, tags }) => !PLANE_RUMOR_KINDS.has(kind) && !isExpired(tags, nowSeconds()))
-    .flatMap(withoutBlocked);
+  // With a wrong clock, they may not have expired yet. Until it is right, they are stored but not displayed.
+  const isGone = ({ tags }: OpenedRumorRow) => isClockMeasured() && isExpired(tags, nowSeconds());
+  const kept = rows.filter((row) => !PLANE_RUMOR_KINDS.has(row.kind) && !isGone(row)).flatMap(withoutBlocked);
   if (kept.length === 0) return true;
   noteFirstSeen(communityIdHex, kept);
   const release = handOutRows(kept);

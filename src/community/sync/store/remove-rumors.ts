@@ -1,6 +1,6 @@
 // Removes rumors from the stores of communities: on request, when their author is blocked, or when they have expired.
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
-import { nowSeconds, steadyMs } from '#src/core/clock.ts';
+import { isClockMeasured, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -66,6 +66,8 @@ const saysSomething = ({ content, tags }: Rumor): boolean =>
 
 /** Removes expired rumors, at most every six hours. Resolves to their number. */
 export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }: QueryOptions = {}): Promise<number> {
+  // With a wrong clock, they may not have expired yet, and they aren't fetched again.
+  if (!isClockMeasured()) return 0;
   const lastMs = sweptMs.get(communityIdHex);
   if (lastMs !== undefined && steadyMs() - lastMs < SWEEP_INTERVAL_MS) return 0;
   registerExitReset('expiry sweeps', () => sweptMs.clear());

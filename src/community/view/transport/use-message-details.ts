@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
 import { REACTION_TEXTS } from '#src/chat/timeline/fold/reactions/reaction-texts.ts';
 import { forgetOpenedChatRumor } from '#src/community/sync/opening/opened-wraps.ts';
@@ -73,7 +74,7 @@ export function useMessageDetails(
       polls: new StableResults<PollSource, MessagePoll>((id, { tags, votes, viewer: voter }, before) => {
         return {
           tally: tallyPollVotes(votes, parsePollTags({ tags }), voter),
-          vote: before?.vote ?? ((optionIds) => send(({ voteIn }) => voteIn(id, optionIds))),
+          vote: before?.vote ?? ((optionIds) => send(({ voteIn }) => voteIn(id, optionIds, expirationOf(tags)))),
         };
       }),
     }),

@@ -77,6 +77,10 @@ type Times = Pick<CalendarEntry, 'kind' | 'start' | 'end'>;
 /** Unix seconds; for all-day events the start of the first day in UTC. */
 export const calendarStartSeconds = ({ kind, start }: Times): number => readTime(kind, start) ?? 0;
 
+/** When the event is over in every time zone. */
+export const calendarOverSeconds = (event: Times): number =>
+  calendarEndSeconds(event) + (event.kind === CALENDAR_DATE_KIND ? 2 * DAY_SECS : 0);
+
 /** Events without an end return their start; all-day events the start of their last day. */
 const calendarEndSeconds = (event: Times): number =>
   (event.end && readTime(event.kind, event.end)) || calendarStartSeconds(event);
