@@ -1,52 +1,55 @@
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
-import { publishToAnyRelay } from '../relay/publish-to-any-relay.ts';
-import { isFinalRefusal } from './final-refusal.ts';
-import { deleteOutboxRecord, dropAcceptedOutboxTargets, enqueueOutbox, markOutboxTaken } from './outbox.ts';
-import { publishToRelaySet, type RelaySetPublishResult } from './publish-to-relay-set.ts';
+import { firstAcceptance } from '../relay/several-relays.ts';
+import { deleteOutboxRecord, enqueueOutbox, passOnOutboxRecord } from './outbox.ts';
+import { type RelayAnswers, type RelaySetPublishResult, resultOf, sendToEach } from './publish-to-relay-set.ts';
 
 const TIMEOUT_MS = 8_000;
 
-/** One relay, every relay of a set, or if neither is given, the relays that the pool publishes to. */
+/** One relay, every relay of a set, or if neither is given, the relays that the account writes to. */
 export interface PublishTargets {
   readonly relay?: string;
   readonly relays?: readonly string[];
 }
 
+/** The account's own relays are only known if the pool tells them. */
+type SendingPool = Pick<RelayPool, 'relay'> & Partial<Pick<RelayPool, 'writeRelays'>>;
+
 /**
- * Sends an event and removes it from the outbox for the relays that accepted it. With `relays` the result lists
- * refusals; otherwise the promise rejects when no relay accepts the event.
+ * Sends an event to all relays and resolves when they have answered. Those that didn't accept it get it later: from the
+ * outbox if none has accepted it, otherwise as owed events.
  */
 export async function deliverEvent(
-  nostr: RelayPool,
+  pool: SendingPool,
   event: NostrEvent,
-  { relay, relays }: PublishTargets,
+  { relays }: { readonly relays: readonly string[] },
   timeoutMs: number,
 ): Promise<RelaySetPublishResult> {
-  if (relays) return deliverToSet(nostr, event, relays, timeoutMs);
-  await (relay ? nostr.relay(relay) : nostr).event(event, { signal: AbortSignal.timeout(timeoutMs) });
-  await deleteOutboxRecord(event.id).catch(ignoreFailure);
-  return { accepted: [], rejected: [], errors: [] };
-}
-
-async function deliverToSet(
-  pool: Pick<RelayPool, 'relay'>,
-  event: NostrEvent,
-  relays: readonly string[],
-  timeoutMs: number,
-): Promise<RelaySetPublishResult> {
-  const result = await publishToRelaySet(pool, event, relays, timeoutMs);
-  const { accepted, errors, rejected } = result;
-  // Once another relay has the event, one that would refuse it again isn't asked any more.
-  const waiting = rejected.filter((_, at) => accepted.length === 0 || !isFinalRefusal(errors[at]));
-  await dropAcceptedOutboxTargets(event.id, relays, waiting).catch(ignoreFailure);
+  const answers = sendToEach(pool, event, relays, timeoutMs);
+  const [result] = await Promise.all([resultOf(answers), passOn(pool, event, answers)]);
   return result;
 }
 
+/** The same, but resolves as soon as one relay has accepted the event, and rejects if none does. */
+export async function deliverToFirst(
+  pool: SendingPool,
+  event: NostrEvent,
+  { relay, relays = pool.writeRelays ?? [] }: PublishTargets,
+  timeoutMs: number,
+): Promise<void> {
+  if (relay) {
+    await pool.relay(relay).event(event, { signal: AbortSignal.timeout(timeoutMs) });
+    return deleteOutboxRecord(event.id).catch(ignoreFailure);
+  }
+  const answers = sendToEach(pool, event, relays, timeoutMs);
+  const passing = passOn(pool, event, answers);
+  await firstAcceptance([...answers.values()]);
+  await passing;
+}
+
 /**
- * For editions that every relay should have, although one is enough for the user. Resolves when the first relay has
- * accepted it; the outbox keeps the others until they have as well. If none accepts it, this rejects with `message`, and
- * nothing is sent later.
+ * For editions that every relay should have, although one is enough for the user. If no relay accepts it now, this
+ * rejects with `message`, and nothing is sent later.
  */
 export async function publishToEachRelay(
   pool: Pick<RelayPool, 'relay'>,
@@ -56,16 +59,19 @@ export async function publishToEachRelay(
 ): Promise<void> {
   // On a full device, the event is sent only now.
   await enqueueOutbox(event, undefined, relays, { inheritPendingTargets: false }).catch(ignoreFailure);
-  // Both calls share the relays' answers.
-  void deliverToSet(pool, event, relays, TIMEOUT_MS);
   try {
-    await publishToAnyRelay(pool, relays, event, message);
-  } catch (error) {
+    await deliverToFirst(pool, event, { relays }, TIMEOUT_MS);
+  } catch (cause) {
     await deleteOutboxRecord(event.id).catch(ignoreFailure);
-    throw error;
+    throw new Error(message, { cause });
   }
-  await markOutboxTaken(event.id).catch(ignoreFailure);
 }
+
+/** Resolves when the first relay has accepted the event and the others are owed it, or when all have refused it. */
+const passOn = (pool: SendingPool, { id }: NostrEvent, answers: RelayAnswers): Promise<void> =>
+  Promise.any(answers.values())
+    .then(() => passOnOutboxRecord(id, answers, pool.writeRelays))
+    .catch(ignoreFailure);
 
 /** If the outbox can't be updated, the event is sent once more, and relays recognise it by its id. */
 const ignoreFailure = () => {};

@@ -5,7 +5,7 @@ const FINAL_REFUSAL = /^(?:blocked|invalid|pow|mute|duplicate|replaced|deleted):
 /** The relay has a newer edition, or a deletion of the event. */
 const OBSOLETE = /^(?:replaced|deleted):/i;
 /** The relay may accept the event later, or after a login. */
-const PASSING_REFUSAL = /^(?:error|rate-limited|auth-required):|busy/i;
+const BUSY = /^(?:rate-limited|auth-required):|busy/i;
 
 /** Whether the relay would refuse the event again. */
 export function isFinalRefusal(error: unknown): boolean {
@@ -14,6 +14,9 @@ export function isFinalRefusal(error: unknown): boolean {
 }
 
 export const isObsoleteFor = (error: unknown): boolean => OBSOLETE.test(reasonOf(error));
+
+/** Whether the relay hasn't judged the event yet. */
+export const isBusy = (error: unknown): boolean => BUSY.test(reasonOf(error));
 
 /** Whether the relay refuses the account, not the event. */
 export const isMembersOnly = (error: unknown): boolean => /^restricted:/i.test(reasonOf(error));
@@ -26,4 +29,4 @@ export function relayErrorsIn(failure: unknown): readonly unknown[] {
 
 /** Whether none of the relays has said that it may accept the event later. */
 export const areLasting = (refusals: readonly Error[]): boolean =>
-  !refusals.some(({ message }) => PASSING_REFUSAL.test(message));
+  !refusals.some((refusal) => isBusy(refusal) || /^error:/i.test(refusal.message));

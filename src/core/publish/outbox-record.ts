@@ -1,20 +1,23 @@
 import { isAddressableKind, isReplaceableKind } from 'nostr-tools/kinds';
 import type { NostrEvent, Rumor } from '../contracts/events.ts';
-import type { RelayUrl } from '../contracts/ids.ts';
-import { editionAddress } from '../relay/newest-editions.ts';
+import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
+import { DELETION_KIND } from '../nostr/kinds.ts';
+import { editionAddress, newerFirst } from '../relay/newest-editions.ts';
 import { isTextList } from '../shapes.ts';
 
 /**
- * A signed event that still has to be sent: to one relay, to every relay of a set, or to any relay that the pool
- * publishes to.
+ * A signed event that no relay has yet. It has to be sent to one relay, to every relay of a set, or to those that the
+ * account writes to at that time.
  */
 export interface OutboxRecord {
   readonly id: string;
   readonly event: NostrEvent;
+  /** Only this account sends it. Absent in records of older versions. */
+  readonly account?: Pubkey | undefined;
   readonly relay?: string;
-  /** The relays that haven't accepted it yet. Never empty, and never set together with `relay`. */
+  /** Never empty, and never set together with `relay`. */
   readonly relays?: readonly RelayUrl[];
-  /** At least one relay has it, so it survives the loss of this device. */
+  /** Only in records of older versions: some relay has it, but not these. */
   readonly isTaken?: boolean;
   /** All times are in milliseconds of the device clock. */
   readonly enqueuedAt: number;
@@ -44,6 +47,17 @@ export const isReplaceableOrAddressableKind = (kind: number): boolean =>
 export function outboxSupersedeKey(event: Rumor, relay?: string, relays?: readonly string[]): string | undefined {
   const address = editionAddress(event);
   return address && `${relay ?? (relays ? '@explicit' : '*')}:${address}`;
+}
+
+/** Whether a relay that gets `event` doesn't need `former`, because it is an older edition or deleted by `event`. */
+export function isObsoleteAfter(event: Rumor, former: Rumor): boolean {
+  const address = editionAddress(former);
+  if (event.kind !== DELETION_KIND) {
+    return address !== undefined && address === editionAddress(event) && newerFirst(event, former) < 0;
+  }
+  const names = ([name, value]: readonly string[]) =>
+    name === 'a' ? value === address && former.created_at <= event.created_at : name === 'e' && value === former.id;
+  return event.pubkey === former.pubkey && event.tags.some(names);
 }
 
 export function isOutboxRecord(value: unknown): value is OutboxRecord {

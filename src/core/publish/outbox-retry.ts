@@ -5,6 +5,8 @@ import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { OUTBOX_KEY_PREFIX, owedEventsPrefix } from '../names/kv-prefixes.ts';
 import { getLocalDb } from '../store/local-db.ts';
+import { onWireSpecChange } from '../wire/wire-inputs.ts';
+import { onDeletionCheckAdded } from './deletion-checks.ts';
 import type { ReportRefused } from './send-outbox.ts';
 
 const loadOutbox = lazyModule('page', () => import('./send-outbox.ts'));
@@ -35,28 +37,33 @@ export function startOutboxRetry(nostr: RelayPool, timeoutMs: number, report?: R
 
   globalThis.addEventListener?.('online', trigger);
   globalThis.addEventListener?.('focus', trigger);
-  const stopTimer = every(PASS_MS, trigger);
+  // At the start of a page, it isn't known yet which relays are in use and which messages were deleted.
+  const releases = [every(PASS_MS, trigger), onWireSpecChange(trigger), onDeletionCheckAdded(trigger)];
   trigger();
   return () => {
     end.abort();
-    stopTimer();
+    for (const release of releases) release();
     globalThis.removeEventListener?.('online', trigger);
     globalThis.removeEventListener?.('focus', trigger);
   };
 }
 
-/** Calls `send` if the device has such entries, unless the previous call is still running. */
+/** Calls `send` if the device has such entries. If the previous call is still running, it is repeated afterwards. */
 function passOver(prefix: () => string, send: () => Promise<void>): () => Promise<void> {
   let isSending = false;
+  let isWanted = false;
   return async () => {
+    isWanted = true;
     if (isSending) return;
     isSending = true;
-    try {
-      if ((await getLocalDb().kv.list({ prefix: prefix() }, { limit: 1 })).length > 0) await send();
-    } catch (error) {
-      console.error('The outbox could not be sent:', error);
-    } finally {
-      isSending = false;
+    while (isWanted) {
+      isWanted = false;
+      try {
+        if ((await getLocalDb().kv.list({ prefix: prefix() }, { limit: 1 })).length > 0) await send();
+      } catch (error) {
+        console.error('The outbox could not be sent:', error);
+      }
     }
+    isSending = false;
   };
 }

@@ -4,18 +4,16 @@ import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
-import { outboxKey } from '../names/kv-prefixes.ts';
+import { outboxKey, owedEventsPrefix } from '../names/kv-prefixes.ts';
 import { RelayAwayError, RelayRefusalError } from '../relay/relay-rejection-text.ts';
 import { publishToRelays } from '../relay/several-relays.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { isDue } from './outbox-record.ts';
 import {
   deleteOutboxRecord,
-  dropAcceptedOutboxTargets,
   enqueueOutbox,
   listOutbox,
   markOutboxAttemptFailed,
-  markOutboxTaken,
   signedCopyForRetry,
 } from './outbox.ts';
 import { sendOutbox, sendOutboxNow } from './send-outbox.ts';
@@ -108,12 +106,15 @@ test('enqueueOutbox merges the relays of repeated calls for the same event', asy
   expect(await waiting()).toEqual([['e', [A, B, C]]]);
 });
 
-test('dropAcceptedOutboxTargets removes the relays that accepted, and the record with the last one', async () => {
-  await enqueueOutbox(event({}), undefined, [A, B, C]);
-  await dropAcceptedOutboxTargets('e', [A, B], [B]);
-  expect(await waiting()).toEqual([['e', [B, C]]]);
-  await dropAcceptedOutboxTargets('e', [`${B}/`, C], []);
-  expect(await waiting()).toEqual([]);
+test('a deletion removes the events that it names, unless they are newer or by somebody else', async () => {
+  const theme = { kind: 36_767, tags: [['d', 'sunset']] };
+  await enqueueOutbox(event({ ...theme, id: 'theme' }));
+  await enqueueOutbox(event({ ...theme, id: 'newer', created_at: 300 }), A);
+  await enqueueOutbox(event({ id: 'note', kind: 1 }));
+  await enqueueOutbox(event({ id: 'his', kind: 1, pubkey: 'ben' }));
+  const tags = [['a', '36767:ana:sunset'], ...['note', 'his'].map((id) => ['e', id])];
+  await enqueueOutbox(event({ id: 'deletion', kind: 5, created_at: 200, tags }));
+  expect((await waiting()).map(([id]) => id)).toEqual(['deletion', 'his', 'newer']);
 });
 
 test('each failed attempt doubles the retry delay, up to 256 seconds', async () => {
@@ -174,23 +175,33 @@ test('unsigned events under the outbox prefix are neither listed nor deleted', a
   expect(await kv.get(outboxKey('x'))).toEqual(unsigned);
 });
 
-test('group messages wait in the outbox while another account is active', async () => {
+test('events wait in the outbox while another account is active', async () => {
   const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [Pubkey, Pubkey];
-  const inGroup = { kind: 9, tags: [['h', 'g']] };
-  await enqueueOutbox(event({ ...inGroup, id: 'hers', pubkey: ana }), A);
-  await enqueueOutbox(event({ ...inGroup, id: 'his', pubkey: ben }), A);
-  await enqueueOutbox(event({ id: 'list', pubkey: ana }), B);
+  setActivePubkey(ana);
+  await enqueueOutbox(event({ id: 'hers', pubkey: ana }), A);
+  setActivePubkey(ben);
+  await enqueueOutbox(event({ id: 'his', pubkey: ben }), A);
   const sent: string[] = [];
   const relay = { event: async ({ id }: NostrEvent) => void sent.push(id) };
   const pool = { relay: () => relay } as unknown as RelayPool;
   const send = () => sendOutbox(pool, 1_000, new AbortController().signal);
-  setActivePubkey(ben);
   await send();
   await sendOutboxNow(pool, 1_000);
-  expect(sent).toEqual(['his', 'list']);
+  expect(sent).toEqual(['his']);
   setActivePubkey(ana);
   await send();
-  expect(sent).toEqual(['his', 'list', 'hers']);
+  expect(sent).toEqual(['his', 'hers']);
+  setActivePubkey(null);
+});
+
+test('what older versions kept for relays that lack an event becomes owed events', async () => {
+  setActivePubkey('ana' as Pubkey);
+  await enqueueOutbox(event({}), undefined, [A, B]);
+  await kv.update(outboxKey('e'), (record) => ({ ...(record as object), account: undefined, isTaken: true }));
+  await sendOutbox({} as RelayPool, 1_000, new AbortController().signal);
+  expect(await listOutbox()).toEqual([]);
+  const owed = (await kv.list({ prefix: owedEventsPrefix('ana') })).map(({ value }) => value);
+  expect(owed).toMatchObject([A, B].map((relay) => ({ event: { id: 'e' }, relay, isForeign: false })));
   setActivePubkey(null);
 });
 
@@ -219,21 +230,16 @@ describe('an event that no relay has accepted', () => {
     return report.mock.calls.flat();
   };
 
-  test.each<
-    [string, number, readonly Error[], { by?: string; isTaken?: boolean; reported?: string; isKept?: boolean }]
-  >([
+  test.each<[string, number, readonly Error[], { reported?: string; isKept?: boolean }]>([
     ['is dropped and reported after 4 days if both refuse it', 4, [blocked, refuse('no')], { reported: 'not you' }],
     ['stays for 4 days if one is away', 4, [blocked, away], { isKept: true }],
     ['is dropped and reported after 31 days if one is gone', 31, [blocked, away], { reported: 'not you' }],
     ['stays for 4 days if the account may still be admitted', 4, [members, members], { isKept: true }],
-    ['stays for 4 days if they refuse another account', 4, [blocked, blocked], { by: 'ben', isKept: true }],
     ['stays if one is only busy', 31, [blocked, refuse('error: busy')], { isKept: true }],
     ['stays if they do not answer', 31, [away, away], { isKept: true }],
     ['is dropped if they have a newer one', 4, [replaced, replaced], {}],
-    ['is dropped if another relay has it', 4, [blocked, refuse('pow: 20')], { isTaken: true }],
-  ])('%s', async (_, days, errors, { by = 'ana', isKept = false, isTaken = false, reported }) => {
-    await enqueueOutbox(event({ pubkey: by }), undefined, [A, B]);
-    if (isTaken) await markOutboxTaken('e');
+  ])('%s', async (_, days, errors, { isKept = false, reported }) => {
+    await enqueueOutbox(event({}), undefined, [A, B]);
     expect((await sendFor(days, errors)).join()).toMatch(reported ?? /^$/);
     expect(await listOutbox()).toHaveLength(isKept ? 1 : 0);
   });

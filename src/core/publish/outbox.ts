@@ -1,7 +1,9 @@
-// Signed events that still have to reach a relay. They are stored on the device, so that neither a lost connection nor
-// a reload loses what the user has written. All tabs share them and change them under one lock.
+// Signed events that no relay has yet. They are stored on the device, so that neither a lost connection nor a reload
+// loses what the user has written. As soon as one relay has an event, the others are owed it (`owed-events.ts`). All tabs
+// share the outbox and change it under one lock.
 import { reasonOf } from '../reason-of.ts';
 import { deviceMs } from '../clock.ts';
+import { getActivePubkey } from '../config/active-account.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import { PublishOutboxConflictError } from '../contracts/errors.ts';
 import type { NostrEvent } from '../contracts/events.ts';
@@ -9,9 +11,19 @@ import type { RelayUrl } from '../contracts/ids.ts';
 import type { KvStore } from '../contracts/store.ts';
 import { OUTBOX_KEY_PREFIX, outboxKey } from '../names/kv-prefixes.ts';
 import { OUTBOX_LOCK } from '../names/locks.ts';
-import { newerFirst } from '../relay/newest-editions.ts';
+import { DELETION_KIND } from '../nostr/kinds.ts';
+import { editionAddress, newerFirst } from '../relay/newest-editions.ts';
 import { getLocalDb } from '../store/local-db.ts';
-import { hasSignature, isOutboxRecord, outboxSupersedeKey, retryDelayMs, type OutboxRecord } from './outbox-record.ts';
+import {
+  hasSignature,
+  isObsoleteAfter,
+  isOutboxRecord,
+  outboxSupersedeKey,
+  retryDelayMs,
+  type OutboxRecord,
+} from './outbox-record.ts';
+import { loadOwedEvents } from './owe-to-relays.ts';
+import type { RelayAnswers } from './publish-to-relay-set.ts';
 import { withTabLock } from './tab-locks.ts';
 
 export interface OutboxEnqueueOptions {
@@ -26,7 +38,7 @@ export interface OutboxEnqueueOptions {
 }
 
 /**
- * Resolves once the event is stored for one relay, for every relay of a set, or for those that the pool publishes to.
+ * Resolves once the event is stored for one relay, for every relay of a set, or for those that the account writes to.
  */
 export async function enqueueOutbox(
   event: NostrEvent,
@@ -39,9 +51,11 @@ export async function enqueueOutbox(
   const targets = relays && normalizeRelayList(relays);
   if (targets?.length === 0) throw new Error('Cannot queue an explicit publish without a relay destination');
   await withOutboxLock(async () => {
-    const stored = await readOutboxRecord(event.id);
-    if (stored && !isExpired(stored)) await addTargets(stored, relay, targets);
-    else await addRecord({ id: event.id, event, relay, relays: targets, enqueuedAt: deviceMs(), attempts: 0 }, options);
+    const { id } = event;
+    const stored = await readOutboxRecord(id);
+    if (stored && !isExpired(stored)) return addTargets(stored, relay, targets);
+    const account = getActivePubkey() ?? undefined;
+    await addRecord({ id, event, account, relay, relays: targets, enqueuedAt: deviceMs(), attempts: 0 }, options);
   });
 }
 
@@ -56,8 +70,9 @@ export async function listOutbox(): Promise<OutboxRecord[]> {
     .toSorted((a, b) => a.enqueuedAt - b.enqueuedAt || (a.id < b.id ? -1 : 1));
 }
 
-/** Whether any event signed for publication exists only on this device. */
-export const hasUntakenEvents = async (): Promise<boolean> => (await listOutbox()).some(({ isTaken }) => !isTaken);
+/** Whether any event that this account has signed for publication exists only on this device. */
+export const hasUntakenEvents = async (account = getActivePubkey()): Promise<boolean> =>
+  (await listOutbox()).some(({ account: owner = account }) => owner === account);
 
 /** Reads the record from storage, so changes by other tabs are included. */
 export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undefined> => {
@@ -65,25 +80,25 @@ export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undef
   return isOutboxRecord(value) ? value : undefined;
 };
 
-/** Keeps only the relays that refused the event or weren't tried. */
-export const dropAcceptedOutboxTargets = (
-  id: string,
-  attempted: readonly string[],
-  rejected: readonly string[],
-): Promise<void> =>
+/**
+ * Call it as soon as a relay has the event: it leaves the outbox, and the others are owed it. `answers`: those of the
+ * relays that were asked. `ownRelays`: those that the account writes to.
+ */
+export const passOnOutboxRecord = (id: string, answers: RelayAnswers, ownRelays?: readonly string[]): Promise<void> =>
   withOutboxLock(async () => {
     const record = await readOutboxRecord(id);
-    if (!record?.relays) return;
-    const refused = new Set(normalizeRelayList(rejected));
-    const accepted = new Set(normalizeRelayList(attempted).filter((url) => !refused.has(url)));
-    await keepTargets(accepted.size > 0 ? { ...record, isTaken: true } : record, (url) => !accepted.has(url));
-  });
-
-/** Call it when one relay has the event and others are still being asked. */
-export const markOutboxTaken = (id: string): Promise<void> =>
-  withOutboxLock(async () => {
-    const record = await readOutboxRecord(id);
-    if (record) await writeRecord({ ...record, isTaken: true });
+    const account = getActivePubkey();
+    // After a switch of accounts, the former one sends it once more.
+    if (!record || (record.account ?? account) !== account) return;
+    const { event, expiresAt, relays = [...answers.keys()] } = record;
+    const { dropOwedEvents, keepOwedEvent } = await loadOwedEvents();
+    const lacking = new Map<string, Promise<void> | undefined>(relays.map((url) => [url, answers.get(url)]));
+    if (editionAddress(event)) {
+      // Not awaited, because there can be thousands. If an old edition stays, the relays get it before the new one.
+      void dropOwedEvents((owed) => lacking.has(owed.relay) && isObsoleteAfter(event, owed.event)).catch(() => {});
+    }
+    await keepOwedEvent(account, { event, expiresAt, ownRelays }, lacking);
+    await kv().delete(outboxKey(id));
   });
 
 export const markOutboxAttemptFailed = (id: string, error: unknown, refusedAt?: number): Promise<void> =>
@@ -142,9 +157,18 @@ async function addRecord(record: OutboxRecord, options: OutboxEnqueueOptions): P
   await verifyRecord(record.id, relay, targets);
   try {
     for (const sibling of siblings) await keepTargets(sibling, (url) => !inherits && !relays?.includes(url));
+    if (event.kind === DELETION_KIND) await dropDeleted(event);
   } catch {
     // If an old edition stays, the relays that have the new one refuse it.
   }
+}
+
+async function dropDeleted(deletion: NostrEvent): Promise<void> {
+  for (const { id, event } of await listOutbox()) {
+    if (isObsoleteAfter(deletion, event)) await kv().delete(outboxKey(id));
+  }
+  const { dropOwedEvents } = await loadOwedEvents();
+  await dropOwedEvents(({ event }) => isObsoleteAfter(deletion, event));
 }
 
 const keyOf = ({ event, relay, relays }: OutboxRecord): string | undefined => outboxSupersedeKey(event, relay, relays);

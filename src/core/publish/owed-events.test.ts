@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '../clock.ts';
 import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
@@ -8,7 +9,10 @@ import { runExitResets } from '../exit-resets.ts';
 import { owedEventsPrefix } from '../names/kv-prefixes.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { oweToRelays } from './owe-to-relays.ts';
-import { type OwedMessage, registerDeletionCheck } from './owed-events.ts';
+import { setWireInputs } from '../wire/wire-inputs.ts';
+import { registerDeletionCheck } from './deletion-checks.ts';
+import { startOutboxRetry } from './outbox-retry.ts';
+import type { OwedMessage } from './owed-events.ts';
 import { sendOwedEvents } from './send-owed-events.ts';
 
 const ANA = 'a'.repeat(64) as Pubkey;
@@ -65,9 +69,9 @@ async function write(name: string, answers: readonly Promise<unknown>[] = [offli
   vi.advanceTimersByTime(10);
 }
 
-/** Returns the number of events that were sent, including refused ones. */
-async function pass(minutes: number, answer: Answer = () => undefined): Promise<number> {
-  let frames = 0;
+let frames: number;
+const poolWith = (answer: Answer = () => undefined) => {
+  frames = 0;
   const relay = (url: string) => ({
     async event({ content }: NostrEvent) {
       frames++;
@@ -77,9 +81,15 @@ async function pass(minutes: number, answer: Answer = () => undefined): Promise<
       sent.push(content);
     },
   });
+  return { relay, writeRelays: [] as readonly string[] } as RelayPool;
+};
+
+/** Returns the number of events that were sent, including refused ones. */
+async function pass(minutes: number, answer?: Answer): Promise<number> {
+  const pool = poolWith(answer);
   for (let minute = 0; minute < minutes; minute++) {
     vi.advanceTimersByTime(MINUTE_MS);
-    await sendOwedEvents({ relay } as unknown as RelayPool, 1_000, new AbortController().signal);
+    await sendOwedEvents(pool, 1_000, new AbortController().signal);
   }
   return frames;
 }
@@ -133,6 +143,38 @@ test('a relay that limits the rate is asked ever less often', async () => {
   expect(await pass(60, () => 'rate-limited: slow down')).toBeLessThan(20);
   await pass(10);
   expect(sent.toSorted()).toEqual(['a', 'b', 'c']);
+});
+
+test('is sent as soon as it is known that the relay is still in use and the message not deleted', async () => {
+  const follow = (...relays: string[]) =>
+    setWireInputs(
+      'test',
+      relays.map((relay) => ({ relay, filters: [{}] })),
+    );
+  follow('wss://bad.example');
+  oweToRelays(eventOf('a'), ['wss://bad.example'], [offline()], { feature: 'dm', place: 'here', rumorId: 'a' });
+  await expect.poll(() => owedTo(ANA)).toHaveLength(1);
+  follow();
+  const stop = startOutboxRetry(poolWith(), 1_000);
+  const release = registerDeletionCheck('dm', async () => false);
+  await sleep(100);
+  expect(sent).toEqual([]);
+  follow('wss://bad.example');
+  await expect.poll(() => sent).toEqual(['a']);
+  for (const end of [stop, release, follow]) end();
+});
+
+test('only a few relays are asked at once', async () => {
+  const relays = Array.from({ length: 20 }, (_, index) => `wss://relay-${index}.example`);
+  oweToRelays(eventOf('a'), relays, relays.map(offline));
+  await expect.poll(() => owedTo(ANA)).toHaveLength(relays.length);
+  let [asked, most] = [0, 0];
+  await pass(1, async () => {
+    most = Math.max(most, ++asked);
+    await sleep(5);
+    asked--;
+  });
+  expect([sent.length, most]).toEqual([relays.length, 5]);
 });
 
 test('relays don’t wait for each other', async () => {

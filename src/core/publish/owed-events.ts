@@ -1,9 +1,9 @@
+// Events that some relay has, but others lack. Each account sends its own, and only to relays that it still uses.
 import { deviceMs } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
 import { owedEventsPrefix } from '../names/kv-prefixes.ts';
-import type { Release } from '../contracts/release.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { nextTask } from '../store/next-task.ts';
 import { getWireSpec } from '../wire/wire-inputs.ts';
@@ -18,59 +18,54 @@ export interface OwedMessage {
   readonly rumorId: string;
 }
 
-type WasDeleted = (message: OwedMessage) => Promise<boolean>;
-
-const deletionChecks = new Map<OwedMessage['feature'], WasDeleted>();
-
-export function registerDeletionCheck(feature: OwedMessage['feature'], check: WasDeleted): Release {
-  deletionChecks.set(feature, check);
-  return () => {
-    if (deletionChecks.get(feature) === check) deletionChecks.delete(feature);
-  };
-}
-
-export const deletionCheckOf = ({ feature }: OwedMessage): WasDeleted | undefined => deletionChecks.get(feature);
-
 /** An event that some relay has, but not this one. */
 export interface OwedEvent {
   readonly event: NostrEvent;
   readonly relay: string;
   readonly message?: OwedMessage | undefined;
-  /** Neither the account nor its communities used this relay, such as the inbox of somebody else. */
+  /** It is sent although the account doesn't use the relay, such as the inbox of somebody else. */
   readonly isForeign: boolean;
   /** In milliseconds of the device clock. */
   readonly expiresAt: number;
 }
 
+interface Owing extends Pick<OwedEvent, 'event' | 'message'> {
+  /** For events that matter for a limited time, and also to relays that the account has just left. */
+  readonly expiresAt?: number | undefined;
+  /** The relays that the account writes to. */
+  readonly ownRelays?: readonly string[] | undefined;
+}
+
 /** 30 days. */
 const LONGEST_MS = 2_592_000_000;
+const PAGE_SIZE = 100;
 
-/** Whether the account or one of its communities uses the relay. */
-export const isRelayInUse = (url: string): boolean => getWireSpec().subs.some(({ relay }) => relay === url);
+/** Whether the account or one of its communities uses the relay. At the start of a page, not all are known yet. */
+export const isRelayInUse = (url: string, ownRelays: readonly string[] = []): boolean =>
+  ownRelays.includes(url) || getWireSpec().subs.some(({ relay }) => relay === url);
 
 /** The keys of a relay's events are sorted by time. */
 export const owedRelayPrefix = (account: Pubkey, relay: string): string => `${owedEventsPrefix(account)}${relay} `;
 export const newOwedKey = (account: Pubkey, relay: string, eventId: string): string =>
   `${owedRelayPrefix(account, relay)}${String(deviceMs()).padStart(15, '0')} ${eventId}`;
 
-/** Stores the event for each relay that hasn't accepted it, until the relay does. */
+/** Stores the event for each relay until it has accepted it. Those without an answer haven't been asked yet. */
 export async function keepOwedEvent(
   account: Pubkey | null,
-  { event, message }: Pick<OwedEvent, 'event' | 'message'>,
-  relays: readonly string[],
-  answers: readonly Promise<unknown>[],
+  { event, expiresAt = Infinity, message, ownRelays }: Owing,
+  answers: ReadonlyMap<string, Promise<unknown> | undefined>,
 ): Promise<void> {
   const { kv } = getLocalDb();
-  const open = new Set(relays);
+  const open = new Set(answers.keys());
   const keys = new Map<string, string>();
-  for (const [index, relay] of relays.entries()) {
+  for (const [relay, answer] of answers) {
     const settle = (isDone: boolean) => {
       if (!isDone) return;
       open.delete(relay);
       const key = keys.get(relay);
       if (key) void kv.delete(key).catch(() => {}); // Sent once more, and the relay recognises it by its id.
     };
-    answers[index]!.then(
+    answer?.then(
       () => settle(true),
       (error: unknown) => settle(isFinalRefusal(error)),
     );
@@ -80,12 +75,26 @@ export async function keepOwedEvent(
   // The account's data may have been erased meanwhile.
   if (!account || getActivePubkey() !== account) return;
   const expiration = Number(event.tags.find(([name]) => name === 'expiration')?.[1] ?? Infinity) * 1000;
-  const expiresAt = Math.min(deviceMs() + LONGEST_MS, expiration);
+  const lastMs = Math.min(deviceMs() + LONGEST_MS, expiration, expiresAt);
   await Promise.all(
     [...open].map((relay) => {
       const key = newOwedKey(account, relay, event.id);
       keys.set(relay, key);
-      return kv.set(key, { event, message, relay, isForeign: !isRelayInUse(relay), expiresAt } satisfies OwedEvent);
+      const isForeign = expiresAt !== Infinity || !isRelayInUse(relay, ownRelays);
+      return kv.set(key, { event, message, relay, isForeign, expiresAt: lastMs } satisfies OwedEvent);
     }),
   );
+}
+
+/** Removes those of the active account that relays needn't get any more. There can be thousands. */
+export async function dropOwedEvents(isObsolete: (owed: OwedEvent) => boolean): Promise<void> {
+  const { kv } = getLocalDb();
+  const prefix = owedEventsPrefix(getActivePubkey() ?? '');
+  for (let start = prefix; ;) {
+    const page = await kv.list({ prefix, start }, { limit: PAGE_SIZE });
+    const obsolete = page.filter(({ value }) => isObsolete(value as OwedEvent));
+    await Promise.all(obsolete.map(({ key }) => kv.delete(key)));
+    if (page.length < PAGE_SIZE) return;
+    start = `${page.at(-1)!.key}\0`;
+  }
 }

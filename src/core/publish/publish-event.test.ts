@@ -3,18 +3,22 @@ import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { setActivePubkey } from '../config/active-account.ts';
 import type { SignedInUser } from '../contracts/account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import { parsePubkey, type RelayUrl } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
+import { runExitResets } from '../exit-resets.ts';
 import type { OpenSocket } from '../relay/relay-link.ts';
 import { RoutedRelayPool } from '../relay/relay-pool.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { getLocalDb } from '../store/local-db.ts';
-import { publishToEachRelay } from './deliver-event.ts';
-import { hasUntakenEvents, listOutbox } from './outbox.ts';
+import { deliverEvent, publishToEachRelay } from './deliver-event.ts';
+import { enqueueOutbox, hasUntakenEvents, listOutbox } from './outbox.ts';
 import { startOutboxRetry } from './outbox-retry.ts';
 import { completeTemplate, publishEvent, republishEvent, type PublishRequest } from './publish-event.ts';
+import { sendOutbox } from './send-outbox.ts';
+import { sendOwedEvents } from './send-owed-events.ts';
 
 const secretKey = generateSecretKey();
 const user: SignedInUser = {
@@ -38,6 +42,14 @@ function openPage() {
   const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
   return new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
 }
+/** Opens a new page, which sends what is left. */
+async function visit() {
+  await runExitResets();
+  await pool.close();
+  pool = openPage();
+  const { signal } = new AbortController();
+  await Promise.all([sendOutbox(pool, 8_000, signal), sendOwedEvents(pool, 8_000, signal)]);
+}
 const publish = (request: Partial<PublishRequest>, as: SignedInUser | undefined = user) =>
   publishEvent({ nostr: pool, eventStore: getEventStore(), user: as }, { kind: 1, content: 'hello', ...request });
 const script = (change?: Parameters<TestRelay['script']>[0]) => {
@@ -49,6 +61,7 @@ const sentTo = (relay: TestRelay) => relay.received.filter(([type]) => type === 
 beforeEach(async () => {
   relays = [await startTestRelay(), await startTestRelay(), await startTestRelay()];
   urls = relays.map(({ url }) => url);
+  setActivePubkey(user.pubkey);
   pool = openPage();
   // Shortens the time-outs.
   deadlines.mockImplementation((ms) => timeout(ms / 20));
@@ -170,21 +183,16 @@ test.each([
   },
 );
 
-test('relays of a set that did not accept an event get it later from the outbox', async () => {
+test('relays of a set that did not accept an event get it later', async () => {
   relays[0].script({ refuseEvents: 'error: disk full' });
   relays[1].script({ silent: true });
   await expect(publish({ relays: urls })).rejects.toMatchObject({
     name: 'PublishQueuedError',
     cause: { message: 'Queued for 2 relays that did not accept it' },
   });
-  expect(await listOutbox()).toMatchObject([{ relays: urls.slice(0, 2) }]);
+  expect(await listOutbox()).toEqual([]);
   relays[1].script({ silent: false });
-  stopRetrying = startOutboxRetry(pool, 8_000);
-  await vi.waitFor(async () => {
-    expect(await listOutbox()).toMatchObject([
-      { relays: [urls[0]], attempts: 1, lastError: '1 relay deliveries remain' },
-    ]);
-  });
+  await visit();
   expect(relays.map(contentsOf)).toEqual([[], ['hello'], ['hello']]);
 });
 
@@ -193,24 +201,84 @@ test('a status is published once one relay accepts it, and retried on relays tha
   relays[2].script({ refuseEvents: 'blocked: no statuses' });
   await publish({ kind: 30_315, tags: [['d', 'general']] });
   expect(await hasUntakenEvents()).toBe(false);
-  await vi.waitFor(async () => expect(await listOutbox()).toMatchObject([{ relays: [urls[1]], isTaken: true }]));
   relays[1].script();
-  stopRetrying = startOutboxRetry(pool, 8_000);
-  await vi.waitFor(async () => expect(await listOutbox()).toEqual([]));
+  relays[2].script();
+  await visit();
   expect(relays.map(contentsOf)).toEqual([['hello'], ['hello'], []]);
+});
+
+describe('an event that one relay has', () => {
+  const status = { kind: 30_315, tags: [['d', 'general']] };
+
+  test('is only sent to the others by the account that wrote it', async () => {
+    relays[1].script({ refuseEvents: 'restricted: members only' });
+    await publish(status);
+    const asked = sentTo(relays[1]);
+    setActivePubkey(parsePubkey('b'.repeat(64))!);
+    await visit();
+    expect(sentTo(relays[1])).toBe(asked);
+  });
+
+  test('is replaced by its next edition', async () => {
+    relays[1].script({ down: true });
+    for (const content of ['one', 'two']) await publish({ ...status, content });
+    relays[1].script();
+    await visit();
+    expect([sentTo(relays[1]), contentsOf(relays[1])]).toEqual([1, ['two']]);
+  });
+
+  test('is not sent any more once it is deleted, and every relay gets the deletion', async () => {
+    relays[1].script({ down: true });
+    const { id } = await publish(status);
+    await publish({ kind: 5, tags: [['e', id]] });
+    relays[1].script();
+    await visit();
+    expect(relays[1].events.map(({ kind }) => kind)).toEqual([5]);
+  });
+
+  test('is not sent to a relay that the account has removed, nor is its next edition', async () => {
+    relays[2].script({ down: true });
+    await publish(status);
+    relays[2].script();
+    urls = urls.slice(0, 2);
+    await visit();
+    await publish(status);
+    await visit();
+    expect(sentTo(relays[2])).toBe(0);
+  });
+
+  test('also reaches a relay that the account has just left, if it has a deadline', async () => {
+    relays[2].script({ down: true });
+    const leave = finalizeEvent({ kind: 1059, content: 'bye', tags: [], created_at: 1_000 }, secretKey);
+    await enqueueOutbox(leave, undefined, urls, { expiresAt: Date.now() + 60_000 });
+    await deliverEvent(pool, leave, { relays: urls }, 8_000);
+    relays[2].script();
+    urls = urls.slice(0, 2);
+    await visit();
+    expect(contentsOf(relays[2])).toEqual(['bye']);
+  });
+});
+
+test('a relay that never answers holds up no other events', async () => {
+  script({ down: true });
+  const contents = Array.from({ length: 8 }, (_, index) => `${index}`);
+  for (const content of contents) await publish({ kind: 30_030, tags: [['d', content]], content }).catch(() => {});
+  script();
+  relays[2].script({ silent: true });
+  deadlines.mockImplementation(() => new AbortController().signal);
+  await visit();
+  expect(contentsOf(relays[0]).toSorted()).toEqual(contents);
 });
 
 test('publishToEachRelay retries on relays that were down, but not if all relays refused', async () => {
   const sign = (content: string) => finalizeEvent({ kind: 30_078, content, tags: [], created_at: 1_000 }, secretKey);
   relays[0].script({ down: true });
   await publishToEachRelay(pool, urls, sign('link'), 'Not sent');
-  await vi.waitFor(async () => expect(await listOutbox()).toMatchObject([{ relays: [urls[0]], isTaken: true }]));
   script({ refuseEvents: 'error: busy' });
   await expect(publishToEachRelay(pool, urls, sign('another'), 'Not sent')).rejects.toThrow('Not sent');
   script();
-  stopRetrying = startOutboxRetry(pool, 8_000);
-  await vi.waitFor(async () => expect(await listOutbox()).toEqual([]));
-  expect(contentsOf(relays[0])).not.toContain('another');
+  await visit();
+  expect(contentsOf(relays[0])).toEqual(['link']);
 });
 
 test.each([
@@ -251,6 +319,12 @@ describe('an event that is too large for all relays', () => {
     const publishing = publish({ content: 'x'.repeat(62_000), relays: urls });
     await expect(publishing).rejects.toMatchObject({ name: 'TooLargeError', limitedBy: 'relays' });
     expect(await listOutbox()).toEqual([]);
+  });
+
+  test('is queued if they are only busy', async () => {
+    await pool.group(urls).query([{ kinds: [0] }]);
+    script({ refuseEvents: 'rate-limited: slow down' });
+    await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });
   });
 
   test('is queued if the account has no relays at the moment', async () => {

@@ -19,9 +19,9 @@ import { deliveryLock } from '../names/locks.ts';
 import { editionAddress } from '../relay/newest-editions.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
 import { recordOwnEventId } from '../store/own-events.ts';
-import { deliverEvent, type PublishTargets } from './deliver-event.ts';
+import { deliverEvent, deliverToFirst, type PublishTargets } from './deliver-event.ts';
 import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
-import { enqueueOutbox, markOutboxTaken } from './outbox.ts';
+import { enqueueOutbox } from './outbox.ts';
 import { publishTimeoutFor } from './publish-to-relay-set.ts';
 import { holdTabLock } from './tab-locks.ts';
 import { requireAcceptedSize } from './too-large.ts';
@@ -166,16 +166,13 @@ async function keepAndSend(
   // If this fails, the relays still have it.
   const storeHere = () => eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {});
   if (!isOnlyForNow) void storeHere();
-  const { writeRelays } = nostr;
-  const isForAll = !targets.relay && !targets.relays && editionAddress(event) !== undefined && writeRelays.length > 0;
-  const isQueued =
-    !isOnlyForNow && (await enqueue(event, isForAll ? { relays: writeRelays } : targets, inheritPendingTargets));
+  const isQueued = !isOnlyForNow && (await enqueue(event, targets, inheritPendingTargets));
   onSigned?.(event);
   if (isQueued) onQueued?.(event);
   const timeoutMs = publishTimeoutFor(user.method);
   try {
-    if (isQueued && isForAll) await sendToFirst(nostr, event, writeRelays, timeoutMs);
-    else await send(nostr, event, targets, timeoutMs);
+    if (targets.relays) await sendToAll(nostr, event, targets.relays, timeoutMs);
+    else await deliverToFirst(nostr, event, targets, timeoutMs);
   } catch (error) {
     throw isQueued ? new PublishQueuedError(event, error) : error;
   }
@@ -198,24 +195,13 @@ async function enqueue(
   }
 }
 
-/**
- * One relay with the new edition is enough for the user. The outbox keeps the others until they have it as well, because
- * that one can be lost.
- */
-async function sendToFirst(
+async function sendToAll(
   nostr: RelayPool,
   event: NostrEvent,
   relays: readonly string[],
   timeoutMs: number,
 ): Promise<void> {
-  // Both calls share the relays' answers.
-  void deliverEvent(nostr, event, { relays }, timeoutMs);
-  await nostr.event(event, { signal: AbortSignal.timeout(timeoutMs) });
-  await markOutboxTaken(event.id).catch(() => {}); // A logout would only ask once too often.
-}
-
-async function send(nostr: RelayPool, event: NostrEvent, targets: PublishTargets, timeoutMs: number): Promise<void> {
-  const { accepted, rejected, errors } = await deliverEvent(nostr, event, targets, timeoutMs);
+  const { accepted, rejected, errors } = await deliverEvent(nostr, event, { relays }, timeoutMs);
   if (rejected.length === 0) return;
   throw new AggregateError(
     errors,

@@ -28,11 +28,28 @@ export async function publishToRelaySet(
   relays: readonly string[],
   timeoutMs: number,
 ): Promise<RelaySetPublishResult> {
-  const urls = normalizeRelayList(relays);
+  return resultOf(sendToEach(pool, event, relays, timeoutMs));
+}
+
+/** The answer of each relay. */
+export type RelayAnswers = ReadonlyMap<RelayUrl, Promise<void>>;
+
+export function sendToEach(
+  pool: Pick<RelayPool, 'relay'>,
+  event: NostrEvent,
+  relays: readonly string[],
+  timeoutMs: number,
+): RelayAnswers {
   const signal = AbortSignal.timeout(timeoutMs);
-  const sending = Promise.allSettled(urls.map(async (url) => pool.relay(url).event(event, { signal })));
-  holdTabLock(deliveryLock(event.id), sending);
-  const outcomes = await sending;
+  const send = async (url: RelayUrl) => pool.relay(url).event(event, { signal });
+  const answers = new Map(normalizeRelayList(relays).map((url) => [url, send(url)]));
+  holdTabLock(deliveryLock(event.id), Promise.allSettled(answers.values()));
+  return answers;
+}
+
+export async function resultOf(answers: RelayAnswers): Promise<RelaySetPublishResult> {
+  const urls = [...answers.keys()];
+  const outcomes = await Promise.allSettled(answers.values());
   return {
     accepted: urls.filter((_, index) => outcomes[index]?.status === 'fulfilled'),
     rejected: urls.filter((_, index) => outcomes[index]?.status === 'rejected'),

@@ -1,16 +1,22 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { deviceMs, sleep } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
+import { createQueue } from '../create-queue.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { isRelayScopedEvent } from '../store/event-store.ts';
 import { isRefusal, relayRejectionText } from '../relay/relay-rejection-text.ts';
-import { deliverEvent } from './deliver-event.ts';
-import { areLasting, isFinalRefusal, isMembersOnly, isObsoleteFor, relayErrorsIn } from './final-refusal.ts';
+import { deliverToFirst } from './deliver-event.ts';
+import { areLasting, isMembersOnly, isObsoleteFor, relayErrorsIn } from './final-refusal.ts';
 import { isDue, type OutboxRecord } from './outbox-record.ts';
-import { deleteOutboxRecord, listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
+import {
+  deleteOutboxRecord,
+  listOutbox,
+  markOutboxAttemptFailed,
+  passOnOutboxRecord,
+  readOutboxRecord,
+} from './outbox.ts';
 import { ifTabLockIsFree, withTabLock } from './tab-locks.ts';
 import { isTooLarge } from './too-large.ts';
 
@@ -34,8 +40,9 @@ type ReportDropped = (cause: Cause, reason: string) => void;
 const LONGEST_REFUSED_MS = 259_200_000;
 /** 30 days, for events that may still be accepted. */
 const LONGEST_HOPE_MS = 2_592_000_000;
+/** After a long absence there may be hundreds of events, and relays that don't answer shouldn't hold up the others. */
+const MOST_AT_ONCE = 5;
 
-/** Sends events one after another, because after a long absence there may be hundreds. */
 export async function sendOutbox(
   nostr: RelayPool,
   timeoutMs: number,
@@ -49,11 +56,14 @@ export async function sendOutbox(
     if (!reported.has(cause)) report(translate(TEXTS[cause], { reason }));
     reported.add(cause);
   };
-  for (const { id } of (await listOutbox()).filter((record) => isDue(record, nowMs))) {
+  const inTurn = createQueue(MOST_AT_ONCE);
+  const send = async ({ id }: OutboxRecord) => {
     if (end.aborted) return;
     // If this or another tab is already sending the event, it also records the outcome.
     await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs, reportOnce));
-  }
+  };
+  const due = (await listOutbox()).filter((record) => isDue(record, nowMs));
+  await Promise.all(due.map((record) => inTurn(() => send(record))));
 }
 
 /**
@@ -78,11 +88,9 @@ async function retry(
   // Another tab may have sent it since the list was made.
   const record = await readOutboxRecord(id);
   if (!record || !isDue(record, nowMs) || isOfOtherAccount(record)) return;
+  if (record.isTaken) return passOnOutboxRecord(id, new Map(), record.relays);
   try {
-    const { accepted, errors, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
-    if (rejected.length === 0) return;
-    if (accepted.length === 0) throw new AggregateError(errors, 'No requested relay accepted the event');
-    await markOutboxAttemptFailed(id, `${rejected.length} relay deliveries remain`);
+    await deliverToFirst(nostr, record.event, record, timeoutMs);
   } catch (error) {
     await noteFailure(nostr, record, error, report);
   }
@@ -95,7 +103,7 @@ async function noteFailure(
   error: unknown,
   report?: ReportDropped,
 ): Promise<void> {
-  const { event, id, isTaken, relay } = record;
+  const { event, id, relay } = record;
   const errors = relayErrorsIn(error);
   const refusals = errors.filter(isRefusal);
   const refusedAt = refusedSince(record, refusals);
@@ -103,23 +111,19 @@ async function noteFailure(
   // Messages in a group show their failure themselves, and the user can send them again. Without errors, the account has
   // no relays at the moment.
   if (relay || errors.length === 0) return keep();
-  // Another relay has the event, or all have something newer.
-  if (errors.every(isTaken ? isFinalRefusal : isObsoleteFor)) return deleteOutboxRecord(id);
+  if (errors.every(isObsoleteFor)) return deleteOutboxRecord(id);
 
   const isLarge = isTooLarge(nostr, event, record, error);
-  const longestMs = mayBeAccepted(event, errors) ? LONGEST_HOPE_MS : LONGEST_REFUSED_MS;
+  const longestMs = mayBeAccepted(errors) ? LONGEST_HOPE_MS : LONGEST_REFUSED_MS;
   const isRefusedLong = refusals.length > 0 && deviceMs() - (refusedAt ?? Infinity) > longestMs;
-  if (!report || isTaken || !(isLarge || isRefusedLong)) return keep();
+  if (!report || !(isLarge || isRefusedLong)) return keep();
   await deleteOutboxRecord(id);
   report(isLarge ? 'tooLarge' : 'refused', relayRejectionText(refusals[0]));
 }
 
-/**
- * Whether a relay is only down, or accepts certain accounts only. It may then admit this one, or only accept the event
- * from another account on this device.
- */
-const mayBeAccepted = ({ pubkey }: NostrEvent, errors: readonly unknown[]): boolean =>
-  pubkey !== getActivePubkey() || errors.some((error) => !isRefusal(error) || isMembersOnly(error));
+/** Whether a relay is only down, or accepts certain accounts only and may still admit this one. */
+const mayBeAccepted = (errors: readonly unknown[]): boolean =>
+  errors.some((error) => !isRefusal(error) || isMembersOnly(error));
 
 /** Relays that don't answer prove nothing. */
 function refusedSince({ refusedAt }: OutboxRecord, refusals: readonly Error[]): number | undefined {
@@ -128,8 +132,8 @@ function refusedSince({ refusedAt }: OutboxRecord, refusals: readonly Error[]): 
 }
 
 /**
- * A group's relay only accepts events from their author. Sending one from another account would also reveal that both
- * accounts belong to the same person.
+ * Relays would learn that both accounts belong to the same person. Without a stored account, only a group's events are
+ * held back: their relay accepts them from their author alone.
  */
-const isOfOtherAccount = ({ event }: OutboxRecord): boolean =>
-  isRelayScopedEvent(event) && event.pubkey !== getActivePubkey();
+const isOfOtherAccount = ({ account, event }: OutboxRecord): boolean =>
+  account ? account !== getActivePubkey() : isRelayScopedEvent(event) && event.pubkey !== getActivePubkey();

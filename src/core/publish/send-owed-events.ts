@@ -2,18 +2,26 @@ import { deviceMs, steadyMs } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
+import { createQueue } from '../create-queue.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { owedEventsPrefix } from '../names/kv-prefixes.ts';
 import { OWED_EVENTS_LOCK } from '../names/locks.ts';
 import { reasonOf } from '../reason-of.ts';
 import { isRelayCoolingDown } from '../relay/relay-cooldown.ts';
 import { getLocalDb } from '../store/local-db.ts';
+import { deletionCheckOf } from './deletion-checks.ts';
 import { isFinalRefusal } from './final-refusal.ts';
-import { deletionCheckOf, isRelayInUse, newOwedKey, type OwedEvent, owedRelayPrefix } from './owed-events.ts';
+import { isRelayInUse, newOwedKey, type OwedEvent, owedRelayPrefix } from './owed-events.ts';
 import { ifTabLockIsFree } from './tab-locks.ts';
 
+/** Browsers limit the number of sockets, and many of these relays may be gone. */
+const MOST_RELAYS = 5;
 /** Per minute and relay. Some accept only ten, and what the user writes now comes first. */
 const MOST_AT_ONCE = 5;
+/** After that many. Slightly less than the minute between two passes. */
+const REST_MS = 50_000;
+/** Some of the oldest may have to wait. */
+const MOST_READ = 50;
 /** One refusal may be about that event only. */
 const REFUSALS_TO_STOP = 2;
 const FIRST_PAUSE_MS = 60_000;
@@ -21,22 +29,25 @@ const LONGEST_PAUSE_MS = 3_600_000;
 /** For relays that limit the rate. */
 const LONGEST_BUSY_MS = 600_000;
 
+type Pool = Pick<RelayPool, 'relay' | 'writeRelays'>;
+
 interface Pause {
+  /** 0 if the relay has accepted something. */
   readonly ms: number;
   readonly untilMs: number;
 }
 
-/** Relays that accepted nothing the last time. */
 const pauses = new Map<string, Pause>();
 
-/** Sends each relay the oldest events that it lacks. Relays don't wait for each other. */
-export const sendOwedEvents = (nostr: Pick<RelayPool, 'relay'>, timeoutMs: number, end: AbortSignal): Promise<void> =>
+/** Sends each relay the oldest events that it lacks. */
+export const sendOwedEvents = (nostr: Pool, timeoutMs: number, end: AbortSignal): Promise<void> =>
   ifTabLockIsFree(OWED_EVENTS_LOCK, async () => {
     registerExitReset('owed events', () => pauses.clear());
     const account = getActivePubkey();
     if (!account) return;
+    const inTurn = createQueue(MOST_RELAYS);
     const relays = await owedRelays(account);
-    await Promise.all(relays.map((relay) => sendTo(nostr, account, relay, timeoutMs, end)));
+    await Promise.all(relays.map((relay) => inTurn(() => sendTo(nostr, account, relay, timeoutMs, end))));
   });
 
 /** Skips from relay to relay, because one that is gone for good can lack thousands of events. */
@@ -52,53 +63,52 @@ async function owedRelays(account: Pubkey): Promise<readonly string[]> {
   }
 }
 
-async function sendTo(
-  nostr: Pick<RelayPool, 'relay'>,
-  account: Pubkey,
-  relay: string,
-  timeoutMs: number,
-  end: AbortSignal,
-): Promise<void> {
+async function sendTo(nostr: Pool, account: Pubkey, relay: string, timeoutMs: number, end: AbortSignal): Promise<void> {
   const { kv } = getLocalDb();
+  const startMs = steadyMs();
   const pause = pauses.get(relay);
-  const isClosed = isRelayCoolingDown(relay) || (pause?.untilMs ?? 0) > steadyMs();
-  const oldest = await kv.list({ prefix: owedRelayPrefix(account, relay) }, { limit: isClosed ? 1 : MOST_AT_ONCE });
+  const isClosed = isRelayCoolingDown(relay) || (pause?.untilMs ?? 0) > startMs;
+  const isInUse = isRelayInUse(relay, nostr.writeRelays);
+  const oldest = await kv.list({ prefix: owedRelayPrefix(account, relay) }, { limit: isClosed ? 1 : MOST_READ });
+  const due = oldest
+    .map(({ key, value }) => ({ key, owed: value as OwedEvent }))
+    .filter(({ owed }) => isOver(owed) || (!isClosed && canBeSent(owed, isInUse)))
+    .slice(0, MOST_AT_ONCE);
   let isAccepting = false;
   const refusals: string[] = [];
-  for (const { key, value } of oldest) {
-    const owed = value as OwedEvent;
-    const isOver = owed.expiresAt <= deviceMs();
-    if (end.aborted || (isClosed && !isOver)) return;
+  for (const { key, owed } of due) {
+    if (end.aborted) return;
     try {
-      if (!isOver) await send(nostr, owed, timeoutMs);
+      if (!isOver(owed)) await send(nostr, owed, timeoutMs);
       isAccepting = true;
     } catch (error) {
       // The account's data may have been erased meanwhile.
       if (end.aborted || getActivePubkey() !== account) return;
       if (!isFinalRefusal(error)) {
-        await kv.set(newOwedKey(account, relay, owed.event.id), owed);
         refusals.push(reasonOf(error));
+        // Unless a newer edition or a deletion has removed it meanwhile.
+        if (await kv.get(key)) await kv.set(newOwedKey(account, relay, owed.event.id), owed);
       }
     }
     await kv.delete(key);
     if (refusals.length === REFUSALS_TO_STOP) break;
   }
-  if (isClosed) return;
-  if (isAccepting || refusals.length === 0) return void pauses.delete(relay);
+  if (isClosed || due.length === 0) return;
   const longestMs = refusals.some((reason) => /^rate-limited:/i.test(reason)) ? LONGEST_BUSY_MS : LONGEST_PAUSE_MS;
-  const ms = Math.min(longestMs, pause ? 2 * pause.ms : FIRST_PAUSE_MS);
-  pauses.set(relay, { ms, untilMs: steadyMs() + ms });
+  const isRefusing = !isAccepting && refusals.length > 0;
+  const ms = isRefusing ? Math.min(longestMs, 2 * (pause?.ms ?? 0) || FIRST_PAUSE_MS) : 0;
+  const restMs = due.length === MOST_AT_ONCE ? REST_MS : 0;
+  pauses.set(relay, { ms, untilMs: startMs + Math.max(ms, restMs) });
 }
 
+const isOver = ({ expiresAt }: OwedEvent): boolean => expiresAt <= deviceMs();
+
+/** The account may have left the relay, or deleted the message. At the start of a page, neither is known yet. */
+const canBeSent = ({ isForeign, message }: OwedEvent, isInUse: boolean): boolean =>
+  (isForeign || isInUse) && (!message || deletionCheckOf(message) !== undefined);
+
 /** Resolves when the event needn't be sent again. */
-async function send(nostr: Pick<RelayPool, 'relay'>, owed: OwedEvent, timeoutMs: number): Promise<void> {
-  const { event, isForeign, message, relay } = owed;
-  // The account may have left it. At the start of a page, not all relays are known yet.
-  if (!isForeign && !isRelayInUse(relay)) throw new Error('The relay is not in use');
-  if (message) {
-    const wasDeleted = deletionCheckOf(message);
-    if (!wasDeleted) throw new Error('It is not known yet whether the message was deleted');
-    if (await wasDeleted(message)) return;
-  }
+async function send(nostr: Pool, { event, message, relay }: OwedEvent, timeoutMs: number): Promise<void> {
+  if (message && (await deletionCheckOf(message)?.(message))) return;
   await nostr.relay(relay).event(event, { signal: AbortSignal.timeout(timeoutMs) });
 }

@@ -8,8 +8,8 @@ import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { reasonOf } from '../reason-of.ts';
 import { isSizeRefusal } from '../relay/size-refusal.ts';
-import { deliverEvent, type PublishTargets } from './deliver-event.ts';
-import { relayErrorsIn } from './final-refusal.ts';
+import { deliverToFirst, type PublishTargets } from './deliver-event.ts';
+import { isBusy, relayErrorsIn } from './final-refusal.ts';
 import { isLargeEvent } from './large-event.ts';
 
 const TOO_LARGE = {
@@ -30,7 +30,8 @@ export function isTooLarge(
   failure: unknown,
 ): boolean {
   const errors = relayErrorsIn(failure);
-  if (errors.length === 0) return false; // The account has no relays at the moment.
+  // Without errors, the account has no relays at the moment.
+  if (errors.length === 0 || errors.some(isBusy)) return false;
   if (errors.every((error) => isSizeRefusal(reasonOf(error))) && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
   const targets = relays ?? (relay ? [relay] : undefined);
   const isConnected = [...known].some(
@@ -50,8 +51,8 @@ export async function requireAcceptedSize(
   timeoutMs: number,
 ): Promise<void> {
   if (!isLargeEvent(event, LOWER_LIMIT_BYTES)) return;
-  const refusal = await deliverEvent(pool, event, targets, timeoutMs).then(
-    ({ accepted, errors }) => (targets.relays && accepted.length === 0 ? new AggregateError(errors) : undefined),
+  const refusal = await deliverToFirst(pool, event, targets, timeoutMs).then(
+    () => undefined,
     (error: unknown) => error,
   );
   if (!refusal || !isTooLarge(pool, event, targets, refusal)) return;

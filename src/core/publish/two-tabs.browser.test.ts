@@ -43,12 +43,13 @@ test('two tabs that queue events concurrently lose none, and send each event onc
   const notes = Array.from({ length: 10 }, (_, n) => note(n));
   await Promise.all(notes.map((event, n) => tabs[n % 2]!.outbox.enqueueOutbox(event)));
   const sent: string[] = [];
-  const pool = {
+  const relay = {
     event: async ({ id }: NostrEvent) => {
       sent.push(id);
       await new Promise((resolve) => setTimeout(resolve, 20));
     },
-  } as unknown as RelayPool;
+  };
+  const pool = { writeRelays: ['wss://relay.example'], relay: () => relay } as unknown as RelayPool;
   const stops = tabs.map(({ retry }) => retry.startOutboxRetry(pool, 8_000));
   await vi.waitFor(async () => expect(await tabs[0]!.outbox.listOutbox()).toEqual([]));
   for (const stop of stops) stop();

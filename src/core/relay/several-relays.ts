@@ -145,9 +145,18 @@ export async function publishToRelays(
   options: RequestOptions = {},
 ): Promise<void> {
   try {
-    await Promise.any(relays.map((relay) => relay.event(event, options)));
+    await firstAcceptance(relays.map((relay) => relay.event(event, options)));
   } catch (failure) {
     options.signal?.throwIfAborted();
+    throw failure;
+  }
+}
+
+/** Resolves when the first relay has accepted an event. Otherwise rejects with a relay's reason, and all as its cause. */
+export async function firstAcceptance(answers: readonly Promise<void>[]): Promise<void> {
+  try {
+    await Promise.any(answers);
+  } catch (failure) {
     const [reason] = (failure as AggregateError).errors as unknown[];
     const message = reason instanceof Error ? reason.message : 'There is no relay to publish to';
     throw new Error(message, { cause: failure });

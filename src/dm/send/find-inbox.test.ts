@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { fetchPeerDmRelays } from '#src/accounts/lists/dm-relays/peer-dm-relays.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -11,12 +11,26 @@ import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import { unsentDmsOf } from './dm-outbox.ts';
 import { writeMessage } from './write-in-conversation.ts';
 
+/** Ana's relay is on this port. It counts as a public one, as in a build for the local network. */
+const ANAS_PORT = await vi.hoisted(async () => {
+  const { createServer } = await import('node:net');
+  const server = createServer().listen(0);
+  const { port } = server.address() as { port: number };
+  server.close();
+  Object.assign(globalThis, { ENV: { LOCAL_HOSTS: `localhost:${port}` } });
+  return port;
+});
+
 /** The sender's two relays, and the one on which Ana reads her messages. */
 let ignorant: TestRelay;
 let informed: TestRelay;
 let anas: TestRelay;
 beforeAll(async () => {
-  [ignorant, informed, anas] = await Promise.all([startTestRelay(), startTestRelay(), startTestRelay()]);
+  [ignorant, informed, anas] = await Promise.all([
+    startTestRelay(),
+    startTestRelay(),
+    startTestRelay({ port: ANAS_PORT }),
+  ]);
 });
 afterEach(async () => {
   await runExitResets();

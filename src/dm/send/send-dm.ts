@@ -5,7 +5,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
-import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
+import { registerDeletionCheck } from '#src/core/publish/deletion-checks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isOnline } from '#src/shell/routes/online.ts';

@@ -6,14 +6,13 @@ import { createNsecLogin } from '#src/accounts/login/login-record.ts';
 import { storeLogins } from '#src/accounts/login/logins.ts';
 import { removeLoginAndSwitch } from '#src/accounts/login/switch-account.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
-import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { dmStoreTenant } from '#src/core/names/databases.ts';
 import { foldStateKey, owedEventsPrefix, scopeCursorName } from '#src/core/names/kv-prefixes.ts';
 import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
-import { enqueueOutbox, listOutbox } from '#src/core/publish/outbox.ts';
+import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { clearFoldCache, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { edition } from '#src/accounts/lists/own/account-device.fixture.ts';
 import { composerDrafts, saveComposerDraft } from '#src/chat/composer/draft/composer-drafts.ts';
 import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
 import type { FoldedChannel } from '#src/community/protocol/types.ts';
@@ -60,6 +59,7 @@ async function write(author: Pubkey, peer: Pubkey, name: string) {
   const answers = [Promise.resolve(), new Promise(() => {})];
   oweToRelays({ ...event, id: idOf('e1'), sig: '' }, ['wss://one.example/', 'wss://two.example/'], answers);
   await expect.poll(() => db.kv.list({ prefix: owedEventsPrefix(author) })).toHaveLength(1);
+  await enqueueOutbox({ ...event, id: idOf(name === 'Greta' ? 'd1' : 'd2'), sig: 'signed' });
 }
 
 test('logging out one of two accounts deletes all data that the other account can’t read', async () => {
@@ -100,9 +100,6 @@ test('logging out one of two accounts deletes all data that the other account ca
   const place = { communityIdHex: shared.idHex, channelIdHex: open, kind: 9, tags: [], ms: 1, createdAt: 1 };
   const unsent = { rumorId: idOf('b4') as EventId, viewer: mateo.pubkey, content: 'Mateo alone', epoch: '1' };
   putOutboxEntry({ ...place, ...unsent, relays: [], state: 'failed' }, false);
-  const signed = edition({ kind: 10_000, tags: [] });
-  await enqueueOutbox(signed, undefined, ['wss://relay.example' as RelayUrl]);
-
   noteAppOrigin('herapp', greta.pubkey);
   noteAppOrigin('hisapp', mateo.pubkey);
 
@@ -113,12 +110,11 @@ test('logging out one of two accounts deletes all data that the other account ca
 
   const stored = await everythingStored();
   expect(stored).not.toContain('Mateo alone');
-  expect(stored.match(/Greta alone/g)).toHaveLength(6);
+  expect(stored.match(/Greta alone/g)).toHaveLength(7);
   expect(stored).toContain('Greta too');
   expect(stored).not.toContain(own.idHex);
   expect(stored).not.toContain(closed); // Its history is read again when the account comes back.
   expect(await readFolded(scopeCursorName(open))).toEqual({ exhausted: true });
-  expect(await listOutbox()).toHaveLength(1);
   expect(stored).not.toContain(dmStoreTenant(mateo.pubkey));
   // The data of his mini-apps is under other origins, which are opened in hidden frames to clear it.
   expect([...document.querySelectorAll('iframe')].map(({ src }) => new URL(src).host.split('.')[0])).toEqual([

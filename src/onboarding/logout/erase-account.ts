@@ -1,4 +1,4 @@
-// Removes an account's data from a device that other accounts still use. Signed events stay until relays have them.
+// Removes an account's data from a device that other accounts still use.
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvEntry } from '#src/core/contracts/store.ts';
 import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -13,6 +13,7 @@ import {
   foldStateKey,
   JUNK_WRAPS_PREFIX,
   LEGACY_DM_OUTBOX_PREFIX,
+  OUTBOX_KEY_PREFIX,
   pendingJoinsKey,
   PLANE_FLOORS,
   sealKey,
@@ -44,6 +45,7 @@ const OWNED_BY_VALUE = [
   CHANNEL_OUTBOX_PREFIX,
   DM_OUTBOX_PREFIX,
   LEGACY_DM_OUTBOX_PREFIX,
+  OUTBOX_KEY_PREFIX,
   DRAFT_PREFIX,
   DISSOLVED_PREFIX,
 ];
@@ -70,7 +72,7 @@ export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[])
   await eraseEntries(({ key, value }) => {
     if (beginsWithAny(key, SHARED_CACHES)) return true;
     if (!beginsWithAny(key, OWNED_BY_VALUE) || !isRecord(value)) return isOwn(key);
-    return (value.viewer ?? value.author ?? value.owner) === pubkey;
+    return (value.viewer ?? value.author ?? value.owner ?? value.account) === pubkey;
   });
 
   const unreadable = await findUnreadable(tenants, readBefore, await communitiesOf(remaining));

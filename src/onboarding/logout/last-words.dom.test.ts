@@ -43,7 +43,7 @@ test.each([
   await markOutboxAttemptFailed(blocks.id, new Error('offline'));
   expect(await sendLastWords(nostr, pubkey, settingsOf())).toEqual(unsent);
   expect(network.relays.map(({ events }) => events.length)).toEqual(down.map((isDown) => (isDown ? 0 : 1)));
-  expect(await listOutbox()).toHaveLength(1);
+  expect(await listOutbox()).toHaveLength(unsent.hasChanges ? 1 : 0);
 });
 
 test.each([

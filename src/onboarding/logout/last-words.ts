@@ -55,12 +55,11 @@ export async function sendLastWords(
     sendOutboxNow(nostr, TIMEOUT_MS),
   ]);
   const logins = await readStoredLogins().catch(getLogins);
-  const areSettingsLost = !areSettingsSaved && logins.filter((login) => login.pubkey === pubkey).length < 2;
-  // If another account remains, signed events stay on the device and are sent from there.
-  const areEventsLost = logins.length < 2 && (await hasUntakenEvents());
+  // Another login of the same account sends them later.
+  const isLastLogin = logins.filter((login) => login.pubkey === pubkey).length < 2;
   return {
     messages: await countUnsentMessages(pubkey),
-    hasChanges: areSettingsLost || areEventsLost,
+    hasChanges: isLastLogin && (!areSettingsSaved || (await hasUntakenEvents(pubkey))),
     owesKeys,
     isPaying: await isPaymentOpen(pubkey),
   };

@@ -50,7 +50,7 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
         label: 'GIF favorites',
         inheritPendingTargets: false,
       }).catch(async (error: unknown) => {
-        const isOnSomeRelay = isPublishQueuedError(error) && (await readOutboxRecord(event.id))?.isTaken;
+        const isOnSomeRelay = isPublishQueuedError(error) && !(await readOutboxRecord(event.id));
         if (!isOnSomeRelay) throw error;
       });
     }

@@ -55,7 +55,7 @@ export interface SetupCopy {
   /** The records that the targets lacked before this copy. */
   readonly missing: readonly MissingRecord[];
   readonly communities: CommunityListCopy;
-  /** The records that targets haven't accepted. They stay in the outbox. */
+  /** The records that targets haven't accepted. They are sent again later. */
   readonly refused: readonly MissingRecord[];
   /** The relays that have returned their records. */
   readonly answered: readonly RelayUrl[];

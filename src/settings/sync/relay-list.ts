@@ -310,7 +310,7 @@ function findLost(before: SetupCopy, { communities, missing }: SetupCopy) {
   return relay && isSame ? { relay, kind: String(COMMUNITY_LIST_FRAGMENT_KIND) } : undefined;
 }
 
-/** The other relays get the list later, through the outbox. */
+/** The other relays get the list later. */
 async function publishAndConfirm(
   { pool, user }: SetupAccess,
   event: NostrEvent,

@@ -70,7 +70,7 @@ export interface SyncReport {
   /** The number of events in the setup. */
   readonly records: number;
   readonly destinations: number;
-  /** How often a relay didn't accept an event. The outbox sends these when the relay is available again. */
+  /** How often a relay didn't accept an event. They are sent when the relay is available again. */
   readonly rejectedDeliveries: number;
 }
 

@@ -19,7 +19,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { MISSED_RELAYS_PREFIX, OUTBOX_KEY_PREFIX, owedEventsPrefix } from '#src/core/names/kv-prefixes.ts';
-import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
+import { registerDeletionCheck } from '#src/core/publish/deletion-checks.ts';
 import { noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';

@@ -62,6 +62,15 @@ test.each([
   expect(network.relays[1].received).toEqual([]);
 });
 
+test('at most five public relays of a list are used', async () => {
+  const urls = Array.from({ length: 400 }, (_, index) => `wss://relay-${index}.example`);
+  const tags = ['ws://192.168.1.1', ...urls].map((url) => ['relay', url]);
+  network.relays[0].add(edition({ kind: 10_050, created_at: 1_000, tags }));
+  const { nostr } = await network.openDevice();
+  const lookup = fetchPeerDmRelays(nostr, pubkey, [network.relays[0].url], undefined, { followPeerRelays: false });
+  expect(await lookup).toEqual(urls.slice(0, 5));
+});
+
 test('fetchPeerDmRelays returns an empty list only if all relays answer or keep failing for long', async () => {
   const [first, second] = network.relays;
   const { nostr } = await network.openDevice();

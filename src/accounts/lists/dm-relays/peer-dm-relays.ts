@@ -16,6 +16,8 @@ const TIMEOUT_MS = 6_000;
 const GRACE_MS = 1_500;
 /** A relay that hasn't answered for this long isn't waited for any more, because it may never do so. */
 const PATIENCE_MS = 600_000;
+/** Each message goes to all of them, and a list can name hundreds. */
+const MAX_RELAYS = 5;
 
 interface PeerLookup {
   /**
@@ -80,7 +82,9 @@ export async function fetchPeerDmRelays(
   const list = pickNewestReplaceable(events, pubkey, DM_RELAY_LIST_KIND);
   if (!list && !own.hasAnswer) throw new Error('No relay could tell where this person is reached');
   if (!list && !(own.isWhole && peers?.isWhole !== false)) throw new PeerRelaysUnclearError();
-  return dmRelayListUrls(list);
+  return dmRelayListUrls(list)
+    .filter((url) => !isPrivateHost(url))
+    .slice(0, MAX_RELAYS);
 }
 
 /** The account only logs in to relays that refuse guests. */

@@ -4,9 +4,9 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { deliverEvent } from '#src/core/publish/deliver-event.ts';
-import { dropAcceptedOutboxTargets, readOutboxRecord } from '#src/core/publish/outbox.ts';
-import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { isObsoleteFor } from '#src/core/publish/final-refusal.ts';
+import { passOnOutboxRecord } from '#src/core/publish/outbox.ts';
+import { publishTimeoutFor, resultOf, sendToEach } from '#src/core/publish/publish-to-relay-set.ts';
 
 /** All relays accept dates that are this close. */
 const NEAR_SECS = 60;
@@ -21,16 +21,18 @@ export async function deliverDatedNow(
   { content, created_at, id, kind, tags }: NostrEvent,
   relays: readonly string[],
   lastSecs = 0,
-): Promise<boolean> {
-  if (created_at <= nowSeconds() + NEAR_SECS) return false;
+): Promise<NostrEvent | undefined> {
+  if (created_at <= nowSeconds() + NEAR_SECS) return undefined;
   const presentSecs = Math.max(nowSeconds(), lastSecs + 1);
   try {
     const event = await signer.signEvent({ kind, tags, content, created_at: presentSecs });
-    const { accepted } = await deliverEvent(pool, event, { relays }, publishTimeoutFor(method));
-    if (accepted.length === 0) return false;
-    await dropAcceptedOutboxTargets(id, accepted, []);
-    return (await readOutboxRecord(id)) === undefined;
+    const answers = sendToEach(pool, event, relays, publishTimeoutFor(method));
+    const { accepted, errors } = await resultOf(answers);
+    if (accepted.length === 0) return undefined;
+    await passOnOutboxRecord(id, answers, pool.writeRelays);
+    // Relays that have the edition dated ahead refuse this one as older.
+    return errors.every(isObsoleteFor) ? event : undefined;
   } catch {
-    return false; // The next change tries again.
+    return undefined; // The next change tries again.
   }
 }

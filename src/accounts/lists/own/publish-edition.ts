@@ -22,6 +22,7 @@ import {
 import { openPrivateTags } from './private-tags.ts';
 import { sealPrivateTags } from './seal-private-tags.ts';
 import { PROFILE_KIND, profileContent, profileTags } from './profile-tags.ts';
+import { queryAccountRelays } from './query-account-relays.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
 
 export interface ListEdition {
@@ -109,8 +110,18 @@ export async function publishMarked(
       if (!isPublishQueuedError(error)) throw error;
       const { event } = error;
       const present = editions.find((edition) => edition.created_at <= nowSeconds());
-      if (await deliverDatedNow(access.nostr, access.user, event, answered, present?.created_at)) return event;
-      throw error;
+      const isNowhere = isComplete && (await isUntaken(event));
+      const dated = await deliverDatedNow(access.nostr, access.user, event, answered, present?.created_at);
+      if (!dated) throw error;
+      if (!isNowhere || (await isAheadOnRelays(access, dated))) return event;
+      // Only this device has editions dated ahead. They would hide what other devices write from now on.
+      await keeping;
+      const store = await access.eventStore;
+      const ahead = editions.filter((edition) => edition.created_at > dated.created_at);
+      await store.remove([{ ids: [event, ...ahead].map(({ id }) => id) }]);
+      await store.event(dated);
+      await keep(dated);
+      return dated;
     } finally {
       await keeping;
     }
@@ -118,8 +129,14 @@ export async function publishMarked(
   throw new Error('An edition needs a date');
 }
 
-/** Whether an event in the outbox isn't on any relay yet. */
-export const isUntaken = async ({ id }: NostrEvent): Promise<boolean> => !(await readOutboxRecord(id))?.isTaken;
+async function isAheadOnRelays({ nostr, relays }: ListAccess, { created_at, kind, pubkey }: NostrEvent) {
+  const filters = [{ kinds: [kind], authors: [pubkey], limit: 1 }];
+  const { events, isComplete } = await queryAccountRelays(nostr, relays, filters, AbortSignal.timeout(8_000));
+  return !isComplete || events.some((event) => event.created_at > created_at);
+}
+
+/** Whether a queued event isn't on any relay yet. */
+export const isUntaken = async ({ id }: NostrEvent): Promise<boolean> => (await readOutboxRecord(id)) !== undefined;
 
 export const versionOf = ({ id, created_at }: Edition): Edition => ({ id, created_at });
 

@@ -18,7 +18,7 @@ const TIMEOUT_MS = 8_000;
 
 /**
  * Delivers a document to all relays of the account. Resolves when all have accepted it. Rejects with a
- * `PublishQueuedError` when the outbox still has to deliver it to some.
+ * `PublishQueuedError` when some get it later.
  */
 export async function deliverToAccountRelays(
   pool: RelayPool,

@@ -4,9 +4,9 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
-import { dropAcceptedOutboxTargets, enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { deliverEvent } from '#src/core/publish/deliver-event.ts';
+import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
-import { publishToRelaySet } from '#src/core/publish/publish-to-relay-set.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -106,12 +106,9 @@ export async function publishGuestbookEntry(
   if (isStored) announceWireScopes([communityGuestbookScope(idHex)]);
 }
 
-/** Relays that didn't accept it stay in the queue. */
-async function publishQueued(pool: Pool, relays: readonly string[], wrap: NostrEvent): Promise<boolean> {
-  const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
-  await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
-  return accepted.length > 0;
-}
+/** Relays that don't accept it now get it later. */
+const publishQueued = async (pool: Pool, relays: readonly string[], wrap: NostrEvent): Promise<boolean> =>
+  (await deliverEvent(pool, wrap, { relays }, GUESTBOOK_RELAY_TIMEOUT_MS)).accepted.length > 0;
 
 /** Entries about oneself are still accepted in a dissolved community. */
 const isModeration = (request: GuestbookPublishRequest, self: Pubkey): boolean =>

@@ -61,7 +61,7 @@ export function isSameListInCopy(fragments: readonly CommunityListFragment[], co
 }
 
 /**
- * Sends each relay the fragments that are missing or different there. Rejected ones are retried through the outbox.
+ * Sends each relay the fragments that are missing or different there. Rejected ones are sent again later.
  * Only call this after reading the whole list. Resolves to the newest event, if any was sent.
  */
 export async function publishCommunityListFragments(

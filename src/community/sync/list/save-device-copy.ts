@@ -17,6 +17,6 @@ export async function saveDeviceCopy(pubkey: Pubkey, { event, list }: CommunityL
     });
     return true;
   } catch {
-    return false; // The relays have the list, and the outbox has what they lack.
+    return false; // The relays have the list, or get it later.
   }
 }

@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
-import { type OwedMessage, registerDeletionCheck } from '#src/core/publish/owed-events.ts';
+import { registerDeletionCheck } from '#src/core/publish/deletion-checks.ts';
+import type { OwedMessage } from '#src/core/publish/owed-events.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { getOutboxEntry, outboxReady } from '../outbox/channel-outbox.ts';
 import { findDeleted } from '../restore/find-deleted.ts';

@@ -7,7 +7,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { CHANNEL_OUTBOX_PREFIX, owedEventsPrefix } from '#src/core/names/kv-prefixes.ts';
-import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
+import { registerDeletionCheck } from '#src/core/publish/deletion-checks.ts';
 import { startOutboxRetry } from '#src/core/publish/outbox-retry.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';

@@ -11,7 +11,7 @@ import type { GitStatusKind } from '#src/core/nostr/git-kinds.ts';
 import { type GitWorkItem, isGitTicketKind } from '#src/core/nostr/git-tickets.ts';
 import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
-import { deleteOutboxRecord, enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { completeTemplate } from '#src/core/publish/publish-event.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
@@ -135,6 +135,6 @@ async function send(
   const scopes = coordinates.map(gitScope);
   announceWireScopes(isGitTicketKind(event.kind) ? [...scopes, ...coordinates.map(gitRootsScope)] : scopes);
   const { accepted } = await deliverEvent(nostr, event, { relays }, publishTimeoutFor(user?.method));
-  if (accepted.length > 0) await deleteOutboxRecord(event.id).catch(() => {}); // Otherwise the outbox sends it again.
-  else toast({ title: translate(MESSAGES.queued), description: translate(MESSAGES.queuedDescription) });
+  if (accepted.length > 0) return;
+  toast({ title: translate(MESSAGES.queued), description: translate(MESSAGES.queuedDescription) });
 }

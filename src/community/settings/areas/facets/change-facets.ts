@@ -58,7 +58,7 @@ export function changeFacets({ community, pool, user }: FacetAccess, change: Fac
     const opened = wraps.map((wrap) => openStreamRumor(wrap, streamKey));
     await ingestPlaneRumors(idHex, opened, 'appData');
     announceWireScopes([PLANE_SCOPES.appData(idHex)]);
-    // Not awaited, because the outbox retries slow relays.
+    // Not awaited, because slow relays get it later.
     for (const wrap of wraps) void deliverEvent(pool, wrap, { relays }, TIMEOUT_MS);
   });
 }
