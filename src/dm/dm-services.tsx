@@ -13,6 +13,7 @@ import { watchLegacyOutbox } from './legacy/legacy-outbox.ts';
 import { watchLegacyMessages } from './legacy/watch-legacy-messages.ts';
 import { setUnreadDms } from './read-marks/unread-dms.ts';
 import { useUnreadConversations } from './read-marks/use-unread-conversations.ts';
+import { watchAwaitedInboxes } from './send/await-inbox.ts';
 import { watchDmOutbox } from './send/send-dm.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
 import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
@@ -33,6 +34,7 @@ export function DmServices() {
   useEffect(() => context && watchDmInbox(context), [context]);
   useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
   useEffect(() => legacyDelivery && watchLegacyOutbox(legacyDelivery, eventStore), [legacyDelivery, eventStore]);
+  useEffect(() => legacyDelivery && watchAwaitedInboxes(legacyDelivery), [legacyDelivery]);
   useEffect(() => startSnapshots(), []);
   useEffect(() => watchRemovals(), []);
   useLiveMessages(account);

@@ -29,7 +29,7 @@ export async function announceDmPeer(
   });
   const sendTo = async (reader: Pubkey) => {
     const wrap = await giftWrapSeal(await sealRumor(rumor, reader, signer), reader);
-    await publishToRelaySet(pool, wrap, [...(await inboxRelaysOf(reader)), ...ownRelays], TIMEOUT_MS);
+    await publishToRelaySet(pool, wrap, [...((await inboxRelaysOf(reader)) ?? []), ...ownRelays], TIMEOUT_MS);
   };
   await Promise.allSettled(peers.filter((peer) => peer !== self).map(sendTo));
 }

@@ -216,6 +216,8 @@ export const CHAT_SNAPSHOT_PREFIX = 'chat-snap:';
 export const SENT_APPLICATIONS_PREFIX = 'apply-sent:';
 /** Private messages that haven't reached all recipients yet, by rumor id. */
 export const DM_OUTBOX_PREFIX = 'dm17out:';
+/** Private messages that were sent while it wasn't certain where their reader receives them, by account and event. */
+export const AWAITED_INBOXES_PREFIX = 'dm17await:';
 /** Unsent NIP-04 messages. */
 export const LEGACY_DM_OUTBOX_PREFIX = 'dm04out:';
 /** Folded: how far each relay has been read for an account's private messages. */

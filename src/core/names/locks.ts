@@ -46,6 +46,8 @@ export const runningBuildLock = (buildId: string) => `ostrel:running-build:${bui
 export const PUSH_IDENTITY_LOCK = 'ostrel:push-identity';
 /** Held by a tab that keeps drafts, for as long as it is open. */
 export const draftTabLock = (tab: string) => `ostrel:draft-tab:${tab}`;
+/** Held by the tab that sends an account's private messages again to readers whose relays have been found. */
+export const awaitedInboxesLock = (pubkey: string) => `ostrel:awaited-inboxes:${pubkey}`;
 /** Held by the tab that plays the sound for a message. */
 export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;
 /** Held while an account's payment records are read and written. */

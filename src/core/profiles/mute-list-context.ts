@@ -7,6 +7,8 @@ export interface MuteListState {
   /** The relays have answered. */
   readonly wireReady: boolean;
   readonly configReady: boolean;
+  /** The signer couldn't read the list, so users may be missing. */
+  readonly isUnreadable?: boolean | undefined;
 }
 
 /** The users muted by the signed-in account. The accounts folder provides the value. */

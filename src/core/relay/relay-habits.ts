@@ -8,10 +8,9 @@ import { isRecord } from '../shapes.ts';
 
 /**
  * `asks`: for logins, soon after a socket has opened. `answers`: them. `silent`: accepts them without answering. `shows
- * 1059`: sends events of this kind to everybody, although it asks for logins. `hides lists`: never answers when asked
- * for the lists of others.
+ * 1059`: sends events of this kind to everybody, although it asks for logins.
  */
-export type RelayHabit = 'asks' | 'answers' | 'silent' | `shows ${number}` | 'hides lists';
+export type RelayHabit = 'asks' | 'answers' | 'silent' | `shows ${number}`;
 
 /** By habit, when it was last observed, on the device clock. */
 type Habits = Readonly<Record<string, number>>;

@@ -15,8 +15,8 @@ import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { setDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
+import { awaitInbox } from '../send/await-inbox.ts';
 import { deliverToInbox } from '../send/deliver-to-inbox.ts';
-import { findInbox } from '../send/find-inbox.ts';
 import type { DmDelivery } from '../send/types.ts';
 import { LEGACY_MESSAGE_KIND } from './legacy-messages.ts';
 
@@ -116,11 +116,13 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
   if (!entry) return;
   try {
     const event = entry.event ?? (await sign(delivery, entry));
-    const inbox = await findInbox(delivery, entry.peer, () => entries.get(id) !== undefined);
+    const found = await delivery.inboxRelaysOf(entry.peer);
+    const inbox = found ?? [];
     if (entry.state !== 'arrived') {
       // The account's own relays come later, because they would show the message as sent on its other devices.
       const ownRelays = inbox.length > 0 ? [] : delivery.ownRelays;
       await deliverToInbox({ ...delivery, ownRelays }, inbox, event, () => {});
+      if (!found) awaitInbox(delivery.self, { event, reader: entry.peer });
       await (await store).event(event);
       patch(id, () => ({ state: 'arrived' }));
     }

@@ -9,16 +9,9 @@ import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
 import { removeRumors } from '../store/purge-rows.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
+import { awaitInbox } from './await-inbox.ts';
 import { deliverToInbox } from './deliver-to-inbox.ts';
-import {
-  dmDeliveries,
-  getDmOutboxEntry,
-  isOverdue,
-  isQuietChange,
-  patchDmOutboxEntry,
-  removeDmOutboxEntry,
-} from './dm-outbox.ts';
-import { findInbox } from './find-inbox.ts';
+import { getDmOutboxEntry, isOverdue, isQuietChange, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
 const sealKey = (rumor: Rumor, reader: string): string => `${rumor.id}:${reader}`;
@@ -110,7 +103,7 @@ async function deliverDm17Rumor(
         patchDmOutboxEntry(id, ({ seals }) => ({ seals: { ...seals, [key]: signed } }));
       }
       const noteTaken = () => patchDmOutboxEntry(id, ({ taken }) => ({ taken: [...new Set([...taken, key])] }));
-      const sent = sendSeal(delivery, seal, rumor.id, reader, entry, noteTaken);
+      const sent = sendSeal(delivery, seal, rumor.id as EventId, reader, entry, noteTaken);
       sending.push(
         sent.then(
           () => true,
@@ -128,20 +121,23 @@ async function deliverDm17Rumor(
 async function sendSeal(
   delivery: DmDelivery,
   seal: NostrEvent,
-  rumorId: string,
+  rumorId: EventId,
   reader: Pubkey,
-  { firstContact, id }: DmOutboxEntry,
+  { firstContact }: DmOutboxEntry,
   noteTaken: () => void,
 ): Promise<void> {
   const { self } = delivery;
   const isOwnCopy = reader === self;
-  const isWanted = () => dmDeliveries.isHere(id) && getDmOutboxEntry(id) !== undefined;
-  const inbox = isOwnCopy ? [] : await findInbox(delivery, reader, isWanted);
+  const inbox = isOwnCopy ? [] : await delivery.inboxRelaysOf(reader);
   const wrap = await giftWrapSeal(seal, reader, { firstContact: firstContact && !isOwnCopy });
   if (isOwnCopy) {
     // Relays send the event back, and it must not notify.
     void recordOwnEventId(wrap.id);
     markWrapsOpened(self, [wrap.id], false);
   }
-  await deliverToInbox(delivery, inbox, wrap, noteTaken, rumorId);
+  const onTaken = () => {
+    noteTaken();
+    if (!inbox) awaitInbox(self, { event: seal, reader, rumorId });
+  };
+  await deliverToInbox(delivery, inbox ?? [], wrap, onTaken, rumorId);
 }

@@ -36,8 +36,8 @@ export interface DmDelivery {
   readonly method: LoginMethod;
   readonly ownRelays: readonly RelayUrl[];
   /**
-   * The relays on which a user wants to receive messages; empty without such a list. Rejects when that can't be
-   * determined, with a `PeerRelaysUnclearError` if it may be soon.
+   * The relays on which a user wants to receive messages; empty without such a list, and `undefined` while it isn't
+   * certain whether they have one. Rejects when no relay answers.
    */
-  readonly inboxRelaysOf: (pubkey: Pubkey) => Promise<readonly RelayUrl[]>;
+  readonly inboxRelaysOf: (pubkey: Pubkey) => Promise<readonly RelayUrl[] | undefined>;
 }

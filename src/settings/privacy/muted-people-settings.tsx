@@ -23,6 +23,11 @@ const MESSAGES = messageDescriptorMap({
   },
   loading: { id: 'mutedPeopleSettings.loading', defaultMessage: 'Loading your block list…' },
   empty: { id: 'mutedPeopleSettings.empty', defaultMessage: "You haven't blocked anyone." },
+  unreadable: {
+    id: 'mutedPeopleSettings.unreadable',
+    defaultMessage:
+      "Your signer couldn't read your block list, so people you blocked on other devices may be missing here. If the list is too long for your remote signer, log in with a browser extension.",
+  },
   unblock: { id: 'mutedPeopleSettings.unblock', defaultMessage: 'Unblock' },
   unblocked: { id: 'mutedPeopleSettings.unblocked', defaultMessage: 'Unblocked' },
   unblockedDescription: {
@@ -38,7 +43,7 @@ const MESSAGES = messageDescriptorMap({
 
 export function MutedPeopleSettings() {
   const { formatMessage } = useAppIntl();
-  const { mutedPubkeys, ready } = useMuteList();
+  const { isUnreadable, mutedPubkeys, ready } = useMuteList();
   return (
     <SettingsSection id="muted" footer={formatMessage(MESSAGES.footer)}>
       {!ready && (
@@ -47,7 +52,12 @@ export function MutedPeopleSettings() {
           <span role="status">{formatMessage(MESSAGES.loading)}</span>
         </SettingsRow>
       )}
-      {ready && mutedPubkeys.size === 0 && (
+      {isUnreadable && (
+        <SettingsRow>
+          <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.unreadable)}</p>
+        </SettingsRow>
+      )}
+      {ready && !isUnreadable && mutedPubkeys.size === 0 && (
         <SettingsRow>
           <EmptyState icon={<UserRoundCheck />}>{formatMessage(MESSAGES.empty)}</EmptyState>
         </SettingsRow>

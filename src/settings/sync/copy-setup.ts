@@ -7,7 +7,6 @@ import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
-import { wasRefused } from '#src/core/publish/large-event.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
 import { enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
@@ -15,6 +14,7 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { refusedBlockLists } from '#src/accounts/lists/mutes/refused-block-lists.ts';
 import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { allKeyrings, settingsKeyForEvent } from '#src/accounts/settings/keys/settings-keyring.ts';
@@ -78,7 +78,8 @@ export async function copySetup(
     queryEachRelay(pool, [...relays, ...targets], filters),
     copyCommunities(access, targets),
   ]);
-  const own = stored.filter((event) => !wasRefused(event, events));
+  const refusedLists = await refusedBlockLists(stored, events);
+  const own = stored.filter((event) => !refusedLists.includes(event));
   const newest = newestRecords<Rumor>([...events, ...found, ...own], user.pubkey, keys);
   const records: NostrEvent[] = [];
   for (const event of newest) records.push(...(await signedRecord(access, event, failed.length === 0)));

@@ -8,7 +8,7 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { edition, pubkey, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
-import { fetchPeerDmRelays, PeerRelaysUnclearError } from './peer-dm-relays.ts';
+import { fetchPeerDmRelays } from './peer-dm-relays.ts';
 
 /** A local relay on this port counts as a public one, as in a build for the local network. */
 const OWN_PORT = await vi.hoisted(async () => {
@@ -62,30 +62,25 @@ test.each([
   expect(network.relays[1].received).toEqual([]);
 });
 
-test('at most five public relays of a list are used', async () => {
-  const urls = Array.from({ length: 400 }, (_, index) => `wss://relay-${index}.example`);
-  const tags = ['ws://192.168.1.1', ...urls].map((url) => ['relay', url]);
-  network.relays[0].add(edition({ kind: 10_050, created_at: 1_000, tags }));
-  const { nostr } = await network.openDevice();
-  const lookup = fetchPeerDmRelays(nostr, pubkey, [network.relays[0].url], undefined, { followPeerRelays: false });
-  expect(await lookup).toEqual(urls.slice(0, 5));
-});
-
-test('fetchPeerDmRelays returns an empty list only if all relays answer or keep failing for long', async () => {
+test('fetchPeerDmRelays returns an empty list only if all relays answer', async () => {
   const [first, second] = network.relays;
   const { nostr } = await network.openDevice();
   const lookup = () =>
     fetchPeerDmRelays(nostr, pubkey, [first.url, second.url], undefined, { followPeerRelays: false });
   expect(await lookup()).toEqual([]);
   second.script({ closeRequests: 'error: restarting' });
-  await expect(lookup()).rejects.toThrow(PeerRelaysUnclearError);
-  const laterMs = performance.now() + 600_000;
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(laterMs);
-  expect(await lookup()).toEqual([]);
-  clock.mockRestore();
-  second.add(edition({ kind: 10_050, created_at: 1_000, tags: [['relay', 'inbox.example']] }));
+  expect(await lookup()).toBeUndefined();
   second.script();
-  expect(await lookup()).toEqual(['wss://inbox.example']);
+  expect(await lookup()).toEqual([]);
+});
+
+test('of all relays in a recipient’s list, messages only go to five, and never into private networks', async () => {
+  const [home] = network.relays;
+  const urls = Array.from({ length: 400 }, (_, at) => `wss://${at}.example`);
+  home.add(edition({ kind: 10_050, tags: ['ws://192.168.0.1', ...urls].map((url) => ['relay', url]) }));
+  const { nostr } = await network.openDevice();
+  const lookup = fetchPeerDmRelays(nostr, pubkey, [home.url], undefined, { followPeerRelays: true });
+  expect(await lookup).toEqual(urls.slice(0, 5));
 });
 
 test.each<[string, RelayScript, readonly string[]]>([

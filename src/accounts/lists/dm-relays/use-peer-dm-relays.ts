@@ -1,4 +1,4 @@
-import { useQueries, useQueryClient, type UseQueryResult } from '@tanstack/react-query';
+import { type Query, useQueries, useQueryClient, type UseQueryResult } from '@tanstack/react-query';
 import { useContext, useMemo } from 'react';
 import { accountWriteRelays, dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
@@ -15,6 +15,8 @@ const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isWriting: b
 export type PeerDmRelays = ReadonlyMap<string, readonly RelayUrl[]>;
 
 const STALE_MS = 300_000;
+/** If a relay that may have the list didn't answer. */
+const UNCLEAR_STALE_MS = 60_000;
 const NO_RELAYS: readonly RelayUrl[] = [];
 
 /**
@@ -31,8 +33,11 @@ export function usePeerDmRelays(pubkeys: readonly string[]): PeerDmRelays {
 export const usePeerDmRelaysOf = (pubkey: string | undefined): readonly RelayUrl[] =>
   usePeerDmRelays(pubkey ? [pubkey] : []).get(pubkey ?? '') ?? NO_RELAYS;
 
-/** For sending. Also queries the relays that the user names. `usePeerDmRelays` then returns the result, too. */
-export function usePeerDmRelayLookup(): (pubkey: string) => Promise<readonly RelayUrl[]> {
+/**
+ * `fetchPeerDmRelays` for sending. Also queries the relays that the user names. `usePeerDmRelays` then returns the
+ * result, too.
+ */
+export function usePeerDmRelayLookup(): (pubkey: string) => ReturnType<typeof fetchPeerDmRelays> {
   const queryClient = useQueryClient();
   const queryFor = usePeerQuery();
   return useMemo(
@@ -47,7 +52,7 @@ export function usePeerDmRelayLookup(): (pubkey: string) => Promise<readonly Rel
 
 interface PeerRelays {
   readonly pubkey: string;
-  readonly relays: readonly RelayUrl[];
+  readonly relays: readonly RelayUrl[] | undefined;
 }
 
 function usePeerQuery() {
@@ -63,10 +68,10 @@ function usePeerQuery() {
         pubkey,
         relays: await fetchPeerDmRelays(nostr, pubkey, relays, undefined, { followPeerRelays: isWriting }),
       }),
-      staleTime: STALE_MS,
+      staleTime: ({ state }: Query<PeerRelays>) => (state.data?.relays ? STALE_MS : UNCLEAR_STALE_MS),
     });
   }, [nostr, relaySettings, me]);
 }
 
 const listAll = (results: readonly UseQueryResult<PeerRelays>[]): PeerDmRelays =>
-  new Map(results.flatMap(({ data }) => (data ? [[data.pubkey, data.relays] as const] : [])));
+  new Map(results.flatMap(({ data }) => (data?.relays ? [[data.pubkey, data.relays] as const] : [])));

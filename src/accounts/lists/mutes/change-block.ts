@@ -1,3 +1,4 @@
+import { deviceMs } from '#src/core/clock.ts';
 import { isTooLargeError } from '#src/core/contracts/errors.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -24,6 +25,9 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
+/** A week. The user has seen the list on other devices since, and may have changed their mind there. */
+const OUTDATED_MS = 604_800_000;
+
 /** Gets the published list if it was changed. */
 type Show = (pubkeys: readonly string[]) => Promise<void>;
 
@@ -33,24 +37,28 @@ type Show = (pubkeys: readonly string[]) => Promise<void>;
  */
 export async function changeBlock(access: ListAccess, person: string, isBlocked: boolean, show: Show): Promise<void> {
   const before = (await readLocalBlocks(access.user.pubkey))[person];
-  await note(access, person, { isBlocked });
+  await note(access, person, { isBlocked, madeMs: deviceMs() });
   try {
     await publishBlock(access, person, isBlocked, show);
   } catch (error) {
-    await forget(access, person, isBlocked);
-    // The user was only blocked on this device, so the list doesn't have to change.
-    if (before?.isOnlyHere && isTooLargeError(error)) return;
-    throw error;
+    // If the user was only blocked on this device, the list doesn't have to change.
+    const isDone = before?.isOnlyHere && isTooLargeError(error);
+    await forget(access, person, isBlocked, before?.isOnlyHere && !isDone ? before : undefined);
+    if (!isDone) throw error;
   }
 }
 
-/** Publishes what earlier visits have left. Reports what is refused. */
+/** Publishes what earlier visits have left, unless that is outdated. Reports what is refused. */
 export async function finishBlocks(access: ListAccess, show: Show): Promise<void> {
   const { pubkey } = access.user;
   for (const person of Object.keys(await readLocalBlocks(pubkey))) {
     // The user may have changed it while others were being published.
     const block = (await readLocalBlocks(pubkey))[person];
     if (!block || block.isOnlyHere) continue;
+    if (isOutdated(block)) {
+      await forget(access, person, block.isBlocked, block.isBlocked ? { ...block, isOnlyHere: true } : undefined);
+      continue;
+    }
     try {
       await publishBlock(access, person, block.isBlocked, show);
     } catch (error) {
@@ -75,13 +83,16 @@ async function publishBlock(access: ListAccess, person: string, isBlocked: boole
   await forget(access, person, isBlocked);
 }
 
+// The clock may have been set back since.
+const isOutdated = ({ madeMs = deviceMs() }: LocalBlock): boolean => Math.abs(deviceMs() - madeMs) > OUTDATED_MS;
+
 const note = ({ user }: ListAccess, person: string, block: LocalBlock): Promise<void> =>
   changeLocalBlocks(user.pubkey, (blocks) => ({ ...blocks, [person]: block }));
 
-/** Does nothing if the user has changed their mind meanwhile. */
-const forget = ({ user }: ListAccess, person: string, isBlocked: boolean): Promise<void> =>
+/** Restores the `former` note, if any. Does nothing if the user has changed their mind meanwhile. */
+const forget = ({ user }: ListAccess, person: string, isBlocked: boolean, former?: LocalBlock): Promise<void> =>
   changeLocalBlocks(user.pubkey, (blocks) => {
     if (blocks[person]?.isBlocked !== isBlocked) return blocks;
     const { [person]: _, ...others } = blocks;
-    return others;
+    return former ? { ...others, [person]: former } : others;
   });

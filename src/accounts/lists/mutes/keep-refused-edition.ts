@@ -1,3 +1,4 @@
+import { isNewerReplaceable } from '../own/editions.ts';
 import type { ListReading } from '../own/read-list.ts';
 import { changeLocalBlocks } from './local-blocks.ts';
 import { loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
@@ -14,7 +15,9 @@ export async function keepRefusedEdition(
   const { pubkeys, version } = await loadMuteListCopy(pubkey);
   if (!refused || version?.id !== refused.id) return;
   const blocked = pubkeys.filter((person) => !published.includes(person));
-  const unblocked = published.filter((person) => !pubkeys.includes(person));
+  // Whom only a later edition contains was blocked on another device since.
+  const isLatest = isNewerReplaceable(refused, newest);
+  const unblocked = isLatest ? published.filter((person) => !pubkeys.includes(person)) : [];
   await changeLocalBlocks(pubkey, (blocks) => ({
     ...Object.fromEntries(blocked.map((person) => [person, { isBlocked: true, isOnlyHere: true }])),
     ...Object.fromEntries(unblocked.map((person) => [person, { isBlocked: false }])),

@@ -19,6 +19,8 @@ export interface MuteListData {
   readonly wireReady: boolean;
   /** Whether any edition of the list is known. */
   readonly configReady: boolean;
+  /** The signer couldn't read the list, so users may be missing. */
+  readonly isUnreadable?: boolean;
 }
 
 /**
@@ -36,7 +38,7 @@ export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Pr
   const data = reconcileMuteList({ ...reading, pubkeys, isReadable: !decryptFailed }, copy);
   const isAdopted = data.pubkeys === pubkeys;
   if (isAdopted && reading.newest) void saveMuteListCopy(pubkey, pubkeys, reading.newest);
-  return data;
+  return decryptFailed ? { ...data, isUnreadable: true } : data;
 }
 
 interface ReadMutes extends Pick<ListReading, 'newest' | 'isComplete'> {

@@ -7,8 +7,10 @@ import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 
 export interface LocalBlock {
   readonly isBlocked: boolean;
-  /** The list has no room, so the user is only blocked on this device. */
+  /** The list has no room or has been changed elsewhere since, so the user is only blocked on this device. */
   readonly isOnlyHere?: boolean;
+  /** When the user made the change, on the device clock. Older versions didn't store it. */
+  readonly madeMs?: number;
 }
 
 /** By the public key of the blocked or unblocked user. */

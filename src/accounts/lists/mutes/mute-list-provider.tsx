@@ -33,5 +33,6 @@ function useMuteListLoader(): MuteListState {
     ready: !access || data !== undefined || copy !== undefined,
     wireReady: !access || data?.wireReady === true,
     configReady: !access || data?.configReady === true || copy?.version !== undefined,
+    isUnreadable: data?.isUnreadable,
   };
 }

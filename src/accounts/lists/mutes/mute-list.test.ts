@@ -194,6 +194,7 @@ describe('a full block list', () => {
     const tooLarge = new TooLargeError('signer', 'This is too large for your remote signer');
     const decrypt = vi.spyOn(user.signer.nip44!, 'decrypt').mockRejectedValue(tooLarge);
     onTestFinished(() => decrypt.mockRestore());
+    expect(await loadMuteList(device)).toMatchObject({ pubkeys: [], isUnreadable: true });
     const toasts = watchToasts();
     await changeBlock(device, ana, true, show);
     expect(toasts).toMatchObject([
@@ -215,6 +216,16 @@ describe('a full block list', () => {
     expect([pubkeys.length, newestOn(network.relays, kind)?.content.includes('?iv=')]).toEqual([1_499, true]);
   });
 
+  test('that waits for busy relays keeps its new block', async () => {
+    await publish(edition({ kind, content: await seal(tagsOf(people(700))) }));
+    const device = await network.openDevice();
+    for (const relay of network.relays) relay.script({ refuseEvents: 'rate-limited: slow down' });
+    await changeBlock(device, ana, true, show);
+    for (const relay of network.relays) relay.script();
+    await changeBlock(device, ben, true, show);
+    expect(await unseal(newestOn(network.relays, kind))).toEqual(tagsOf([...people(700), ana, ben]));
+  });
+
   test('that an older version has cached although relays refuse it can still be changed', async () => {
     await publish(edition({ kind, content: await seal(tagsOf(people(500))) }));
     refuseLong();
@@ -231,6 +242,37 @@ describe('a full block list', () => {
     expect(await unseal(newestOn(network.relays, kind))).toEqual(tagsOf(people(498, 2)));
     expect(await blockedOn(device)).toEqual(new Set(people(599, 2)));
   });
+
+  test('that an older version has cached does not take back a later block from another device', async () => {
+    await publish(edition({ kind, created_at: 3_000, content: await seal(tagsOf([ana, ben])) }));
+    const device = await network.openDevice();
+    const refused = edition({ kind, created_at: 2_000, content: await seal(tagsOf(people(600))) });
+    await (await device.eventStore).event(refused);
+    await saveMuteListCopy(pubkey, people(600), refused);
+    expect(await blockedOn(device)).toEqual(new Set([ana, ben, ...people(600)]));
+    await finishBlocks(device, show);
+    expect(await unseal(newestOn(network.relays, kind))).toEqual(tagsOf([ana, ben]));
+  });
+});
+
+test('changes that a closed page left weeks ago are not published, and such blocks stay on this device', async () => {
+  const list = edition({ kind, content: await seal([['p', ben]]) });
+  await publish(list);
+  const device = await network.openDevice();
+  const madeMs = Date.now() - 30 * 86_400_000;
+  await changeLocalBlocks(pubkey, () => ({ [ana]: { isBlocked: true, madeMs }, [ben]: { isBlocked: false, madeMs } }));
+  await finishBlocks(device, show);
+  expect(newestOn(network.relays, kind)).toEqual(list);
+  expect(withLocalBlocks([ben], await readLocalBlocks(pubkey))).toEqual(new Set([ana, ben]));
+});
+
+test('a user who is only blocked on this device stays blocked if unblocking fails', async () => {
+  const device = await network.openDevice();
+  const blocks = { [ana]: { isBlocked: true, isOnlyHere: true } };
+  await changeLocalBlocks(pubkey, () => blocks);
+  for (const relay of network.relays) relay.script({ silent: true });
+  await expect(changeBlock(device, ana, false, show)).rejects.toThrow("Couldn't load your");
+  expect(await readLocalBlocks(pubkey)).toEqual(blocks);
 });
 
 test.each([
@@ -245,7 +287,7 @@ test.each([
     const changing = changeBlock(device, ana, isBlocked, show);
     changing.catch(() => {});
     const noted = { [ana]: { isBlocked } };
-    await vi.waitFor(async () => expect(await readLocalBlocks(pubkey)).toEqual(noted));
+    await vi.waitFor(async () => expect(await readLocalBlocks(pubkey)).toMatchObject(noted));
     await expect(changing).rejects.toThrow();
     expect(await readLocalBlocks(pubkey)).toEqual({});
     // A closed page leaves the note.

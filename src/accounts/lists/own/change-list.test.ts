@@ -9,6 +9,7 @@ import type { RelayScript } from '../../../../test/network/relay.ts';
 import type { DmRelayListData } from '../dm-relays/dm-relay-list.ts';
 import { publishDmRelayList } from '../dm-relays/publish-dm-relay-list.ts';
 import { changeFollow } from '../follows/change-follow.ts';
+import { loadFollowList } from '../follows/follow-list.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
 import type { MediaServerListData } from '../media-servers/media-server-list.ts';
 import { publishMediaServerList } from '../media-servers/publish-media-server-list.ts';
@@ -240,9 +241,12 @@ test('a list started before the device knew the account’s relays is merged int
   }
 });
 
+const longList = (length: number, created_at = 1_000): NostrEvent =>
+  edition({ kind: 3, created_at, tags: Array.from({ length }, (_, at) => ['p', String(at).padStart(64, '0')]) });
+
 test('a list that is too long for the relays is rejected, and can still be shortened', async () => {
-  const people = Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]);
-  const full = edition({ kind: 3, tags: people });
+  const full = longList(900);
+  const people = full.tags;
   for (const relay of network.relays) {
     relay.add(full);
     // Relays word this differently, and some say nothing.
@@ -255,9 +259,26 @@ test('a list that is too long for the relays is rejected, and can still be short
   expect(ownTags(newestOn(network.relays, 3))).toEqual(people.slice(1));
 });
 
+test('a long list waits in the outbox while the relays are busy', async () => {
+  for (const relay of network.relays) {
+    relay.add(longList(1_000));
+    relay.script({ refuseEvents: 'rate-limited: slow down' });
+  }
+  await changeFollow(await network.openDevice(), { pubkey: ana, follows: true });
+  expect(await listOutbox()).toMatchObject([{ event: { kind: 3 } }]);
+});
+
+test('a long list stays if the relay that accepted it is lost, and the others have a shorter one', async () => {
+  const [other] = network.relays;
+  other.add(longList(800));
+  const device = await network.openDevice(other);
+  await (await device.eventStore).event(longList(1_500, 2_000));
+  expect((await loadFollowList(device)).pubkeys).toHaveLength(1_500);
+});
+
 test('changeFollow asks the signer only once for a list that is too long, also with a silent relay', async () => {
   const [full, silent] = network.relays;
-  full.add(edition({ kind: 3, tags: Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]) }));
+  full.add(longList(900));
   full.script({ refuseEvents: 'no, thanks' });
   silent.script({ silent: true });
   const device = await network.openDevice();

@@ -3,9 +3,9 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
-import { wasRefused } from '#src/core/publish/large-event.ts';
 import { isReturnVisit } from '#src/core/sync/return-visit.ts';
 import { lazyModule } from '#src/core/waves.ts';
+import { refusedBlockLists } from '../mutes/refused-block-lists.ts';
 import { editionsOf, queryStoreByAuthor } from './editions.ts';
 import { queryAccountRelays, type AccountRelaysAnswer } from './query-account-relays.ts';
 
@@ -22,7 +22,7 @@ export interface ListReading extends Omit<AccountRelaysAnswer, 'events'> {
   readonly editions: readonly Rumor[];
   /** Whether a relay or the device's event store has an edition. */
   readonly isStored: boolean;
-  /** The newest edition that older versions have stored on this device, although it is too large for the relays. */
+  /** The newest block list that older versions have stored on this device, although it is too large for the relays. */
   readonly refused?: Rumor | undefined;
 }
 
@@ -61,7 +61,7 @@ export async function readList(
     queryAccountRelays(pool, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
     queryStoreByAuthor(eventStore, pubkey, [kind], stop),
   ]);
-  const refused = isComplete ? stored.events.filter((event) => wasRefused(event, events)) : [];
+  const refused = isComplete ? await refusedBlockLists(stored.events, events) : [];
   const refusedIds = refused.map(({ id }) => id);
   const found = editionsOf<Rumor>([...events, ...stored.events], pubkey, kind);
   const all = known ? editionsOf([...found, known], pubkey, kind) : found;

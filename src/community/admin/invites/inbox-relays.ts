@@ -1,17 +1,15 @@
-import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { foreignRelays } from '#src/core/relay/foreign-relays.ts';
 import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
-import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { DM_RELAY_LIST_KIND, dmRelayListUrls } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 
 const TIMEOUT_MS = 6_000;
 const PATIENCE_MS = 4_000;
-const MAX_RELAYS = 5;
 
 /**
  * The relays on which a user looks for invites: those for direct messages, otherwise those the user reads. Rejects
@@ -29,9 +27,8 @@ export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: P
   const wanted = dmRelayListUrls(pickNewestReplaceable(own, pubkey, DM_RELAY_LIST_KIND));
   const list = newestRelayListEvent(own);
   const read = list ? parseRelayListTags(list).flatMap((relay) => (relay.read ? relay.url : [])) : [];
-  // Otherwise, a user could make the sender connect to the sender's local network.
-  const relays = normalizeRelayList(wanted.length > 0 ? wanted : read).filter((url) => !isPrivateHost(url));
-  return relays.length > 0 ? relays.slice(0, MAX_RELAYS) : DEFAULT_COMMUNITY_RELAYS;
+  const relays = foreignRelays(wanted.length > 0 ? wanted : read);
+  return relays.length > 0 ? relays : DEFAULT_COMMUNITY_RELAYS;
 }
 
 /**
