@@ -31,14 +31,10 @@ export function useLoggedInAccounts(): LoggedInAccounts {
   const logins = useSyncExternalStore(subscribeLogins, getLogins);
   // One account can have two logins, for example with its key and with a signer.
   const pubkeys = [...new Set(logins.map(({ pubkey }) => pubkey))];
-  useEffect(
-    () =>
-      wantProfiles(
-        logins.map(({ pubkey }) => pubkey),
-        { nostr, queryClient },
-      ),
-    [nostr, queryClient, logins],
-  );
+  const [current = ''] = pubkeys;
+  // The device has the others' profiles. Requesting them on the same socket would show relays that the accounts belong
+  // together.
+  useEffect(() => wantProfiles([current], { nostr, queryClient }), [nostr, queryClient, current]);
   const profiles = useQueries({
     queries: pubkeys.map((pubkey) => authorQueryOptions(queryClient, eventStore, pubkey)),
   });

@@ -25,6 +25,16 @@ test.each([
   expect(disambiguateName(ANA, 'Ana')).toBe(shown);
 });
 
+test.each([
+  ['Amara Lindqvist', 'Arnara Linclqvist'],
+  ['William', 'VVilliam'],
+  ['Arnold', 'ARNOLD'],
+])('pairs of letters that look like one are treated as one: "%s" is shown with an id beside "%s"', (name, copy) => {
+  note(ANA, name);
+  note(key('7'), copy);
+  expect(disambiguateName(ANA, name)).toBe(`${name}#a1b2`);
+});
+
 test('equal names whose keys have the same ending are shown with longer ids', () => {
   note(ANA, 'Ana');
   note(key('fa1b2'), 'Ana');

@@ -81,6 +81,9 @@ export const skeletonOf = (name: string): string =>
     const looks = readAsLatin(name.replace(SHOWN_ID, ''))
       .toLowerCase()
       .replace(/[i1|]/g, 'l')
+      .replaceAll('cl', 'd')
+      .replaceAll('rn', 'm')
+      .replaceAll('vv', 'w')
       .replaceAll('0', 'o')
       .replace(/\s+/g, ' ')
       .trim();

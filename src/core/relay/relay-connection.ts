@@ -9,6 +9,7 @@ import { newestEditions } from './newest-editions.ts';
 import { BoundedSet } from '../bounded-set.ts';
 import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
+import { newForeignAllowance } from './relay-floods.ts';
 import { type RelayFrame, WRAP_KINDS } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
 import { RelayAwayError, RelayRefusalError, relayRejectionText } from './relay-rejection-text.ts';
@@ -147,6 +148,7 @@ export class RelayConnection implements RelayClient {
       url,
       {
         onOpen: () => this.#resume(),
+        expects: (subscriptionId, chars) => this.#turns.expects(subscriptionId, chars),
         onFrame: (frame) => {
           this.#turns.heard();
           this.#inbox.push(frame);
@@ -225,7 +227,7 @@ export class RelayConnection implements RelayClient {
   }
 
   async *#request(filters: readonly NostrFilter[], options: RequestOptions): AsyncGenerator<RelayMessage, void> {
-    const { signal, silentMs, turn, checksIds, isLasting, isUrgent, timeoutMs = silentMs } = options;
+    const { signal, silentMs, turn, checksIds, isForeign, isLasting, isUrgent, timeoutMs = silentMs } = options;
     if (signal?.aborted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const giveUp = () => {
@@ -234,6 +236,7 @@ export class RelayConnection implements RelayClient {
     const request: OpenRequest = {
       filters,
       turn,
+      allowance: isForeign ? newForeignAllowance(filters, turn === 'first' || isLasting === true) : undefined,
       isLasting,
       isUrgent,
       checksIds,

@@ -1,5 +1,5 @@
 import { steadyMs } from '../clock.ts';
-import { FloodGauge, floodPauseLeftMs, isLongJunk, isReadable } from './relay-floods.ts';
+import { FloodGauge, floodPauseLeftMs, isLongJunk, isReadable, subscriptionOf } from './relay-floods.ts';
 import { relayMessageSchema, type RelayFrame } from './relay-frames.ts';
 
 /** The part of a WebSocket that a link uses. */
@@ -8,6 +8,8 @@ export type OpenSocket = (url: string) => RelaySocket;
 
 interface LinkOwner {
   onOpen(): void;
+  /** Whether the relay may send an event of this length now. It isn't parsed otherwise. */
+  expects(subscriptionId: string, chars: number): boolean;
   onFrame(frame: RelayFrame): void;
   /** The socket is gone. `wasOpen` is false if it never opened. */
   onLost(wasOpen: boolean): void;
@@ -83,10 +85,14 @@ export class RelayLink {
     socket.onmessage = ({ data }) => {
       this.#heardMs = steadyMs();
       if (this.#gauge.weighFrame(data)) return this.#lose();
-      if (!isReadable(data as string)) return;
-      const frame = relayMessageSchema.safeParse(data);
+      const text = data as string;
+      const subscriptionId = subscriptionOf(text);
+      const isExpected = subscriptionId === undefined || this.#owner.expects(subscriptionId, text.length);
+      if (!isExpected) return this.noteJunk(text.length);
+      if (!isReadable(text)) return;
+      const frame = relayMessageSchema.safeParse(text);
       if (!frame.success) {
-        if (isLongJunk(data as string)) this.noteJunk((data as string).length);
+        if (isLongJunk(text)) this.noteJunk(text.length);
         return;
       }
       if (frame.data[0] === 'AUTH' && this.#gauge.weighChallenge(frame.data[1])) return this.#lose();

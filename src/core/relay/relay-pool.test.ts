@@ -245,10 +245,20 @@ describe('a relay known only from a link', () => {
     'is refused at the private address %s, unless it is already in use',
     (url) => {
       expect(() => pool.asGuest.relay(url)).toThrow('private');
-      const chosen = pool.relay(url);
-      expect(pool.asGuest.relay(url)).toBe(chosen);
+      pool.relay(url);
+      expect(() => pool.asGuest.relay(url)).not.toThrow();
     },
   );
+
+  test('may only send as much as guest requests justify, also after it has received a message', async () => {
+    relays[0].add(sign({ content: 'x'.repeat(200_000) }));
+    const filter = { kinds: [1], limit: 1 };
+    const askAsGuest = async () => pool.asGuest.relay(STRANGER).query([filter]);
+    expect(await askAsGuest()).toEqual([]);
+    await pool.relay(STRANGER).event(sign({ kind: 20_001 }));
+    expect(await askAsGuest()).toEqual([]);
+    expect(await pool.relay(STRANGER).query([filter])).toHaveLength(1);
+  });
 
   test('shares a few sockets with other such relays, and is disconnected when unused', async () => {
     relays[0].add(sign());

@@ -11,6 +11,7 @@ import { Listeners } from '../listeners.ts';
 import { isPrivateHost } from '../urls/private-host.ts';
 import { lazyModule } from '../waves.ts';
 import type { GuestRelays } from './guest-relays.ts';
+import { relayWith } from './patient-relay.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
 import { relayTimeSettled } from './relay-clock.ts';
 import { RelayConnection } from './relay-connection.ts';
@@ -52,7 +53,7 @@ export class RoutedRelayPool implements RelayPool {
   readonly relays = new Map<RelayUrl, RelayConnection>();
   readonly asGuest = {
     relay: (address: string): RelayClient => {
-      const visit = () => this.#visit(address);
+      const visit = () => relayWith(this.#visit(address), { isForeign: true });
       if (!this.#isStrange(address)) return visit();
       return clientOf(async () =>
         (await loadStrangersClient()).strangersClient(visit, () => this.#setup.account?.pubkey),

@@ -11,6 +11,8 @@ import { type Asking, filtersOf, shareMessage } from './share-message.ts';
 
 export interface TurnRequest extends Asking {
   readonly turn?: RequestTurn | undefined;
+  /** How many characters the relay may send; without limit if absent. */
+  readonly allowance?: Allowance | undefined;
   /** It stays open for new events. */
   readonly isLasting?: boolean | undefined;
   /** It isn't held back to share a message with others. */
@@ -31,6 +33,8 @@ interface Message<Request> {
   readonly requests: Set<Request>;
   /** Also those of requests that have ended since, and without time ranges, which some relays ignore. */
   readonly filters: readonly NostrFilter[];
+  /** One per request. */
+  readonly allowances: readonly (Allowance | undefined)[];
   readonly sentMs: number;
   /** For how long a relay that limits the rate won't read this message. */
   readonly stallMs: number;
@@ -40,6 +44,11 @@ interface Message<Request> {
   /** The relay has closed it. */
   isClosed: boolean;
   timer?: ReturnType<typeof setTimeout>;
+}
+
+/** A message whose requests have all ended. */
+interface Ended extends Pick<Message<never>, 'allowances'> {
+  readonly endedMs: number;
 }
 
 /** What many relays allow per socket: ten requests at once, and one more every six seconds. */
@@ -84,8 +93,8 @@ export class RequestTurns<Request extends TurnRequest> {
   readonly #waiting = new Map<Request, number>();
   /** The messages that the relay knows, by subscription id. */
   readonly #messages = new Map<string, Message<Request>>();
-  /** When the latest messages ended, by subscription id. */
-  readonly #ended = new BoundedMap<string, number>(MAX_ENDED);
+  /** The latest ones, by subscription id. */
+  readonly #ended = new BoundedMap<string, Ended>(MAX_ENDED);
   readonly #alone = new WeakSet<Request>();
   readonly #pausesMs = new WeakMap<Request, number>();
   readonly #own = newOwnAllowance();
@@ -152,6 +161,17 @@ export class RequestTurns<Request extends TurnRequest> {
     return requests.length > 0 && requests.every(condition);
   }
 
+  /** Whether the relay may send an event of this length now. Call it once for each event, before it is parsed. */
+  expects(name: string, chars: number): boolean {
+    const ended = this.#ended.get(name);
+    const late = ended && steadyMs() - ended.endedMs <= LATE_MS ? ended : undefined;
+    const { allowances = [] } = this.#messages.get(name) ?? late ?? {};
+    if (allowances.includes(undefined)) return true;
+    const sufficient = allowances.find((allowance) => allowance && allowance.left >= chars);
+    sufficient?.take(chars);
+    return sufficient !== undefined;
+  }
+
   /** The requests that a frame with this subscription id belongs to. */
   answered(name: string): readonly Request[] {
     const message = this.#messages.get(name);
@@ -163,8 +183,7 @@ export class RequestTurns<Request extends TurnRequest> {
   /** Whether the relay sends an event that was never requested under this subscription id. */
   isUnasked(name: string, event: NostrEvent): boolean {
     const message = this.#messages.get(name);
-    if (message) return !wasAskedFor(event, message.filters);
-    return steadyMs() - (this.#ended.get(name) ?? -Infinity) > LATE_MS;
+    return message !== undefined && !wasAskedFor(event, message.filters);
   }
 
   /** The same for a frame with which the relay closes the subscription. */
@@ -191,11 +210,7 @@ export class RequestTurns<Request extends TurnRequest> {
   /** The socket is gone, and the next one starts from scratch. */
   reset(): void {
     clearTimeout(this.#timer);
-    for (const [name, { timer }] of this.#messages) {
-      clearTimeout(timer);
-      // Events that came before are still being verified.
-      this.#ended.set(name, steadyMs());
-    }
+    for (const { timer } of this.#messages.values()) clearTimeout(timer);
     this.#messages.clear();
     this.#waiting.clear();
     this.#common = newCommonAllowance();
@@ -312,6 +327,7 @@ export class RequestTurns<Request extends TurnRequest> {
     const message: Message<Request> = {
       requests: new Set(requests),
       filters: filters.map(withoutBounds),
+      allowances: requests.map(({ allowance }) => allowance),
       sentMs,
       stallMs,
       silentMs: 0,
@@ -347,11 +363,11 @@ export class RequestTurns<Request extends TurnRequest> {
 
   #leaveMessages(request: Request): void {
     for (const [name, message] of this.#messages) {
-      const { isClosed, requests, timer } = message;
+      const { allowances, isClosed, requests, timer } = message;
       if (!requests.delete(request) || requests.size > 0) continue;
       clearTimeout(timer);
       this.#messages.delete(name);
-      this.#ended.set(name, steadyMs());
+      this.#ended.set(name, { allowances, endedMs: steadyMs() });
       // Relays needn't answer a request that was closed before.
       if (this.#last === message) this.#last = undefined;
       if (!isClosed) this.#owner.send(['CLOSE', name]);

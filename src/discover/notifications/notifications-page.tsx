@@ -16,6 +16,7 @@ import { useCommunityChannels } from '#src/community/sync/control/use-community-
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
+import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
 import { useTavrineMentions } from '#src/community/view/read-marks/use-tavrine-mentions.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useGroupMentions } from '#src/groups/following/use-group-mentions.ts';
@@ -61,7 +62,7 @@ function Notifications() {
   const { markRead } = useReadState();
   const [filter, setFilter] = useState<'all' | 'unread'>('all');
   const scroller = useRef<HTMLDivElement>(null);
-  const { rows, sourceOf } = useNotificationRows();
+  const { community, rows, sourceOf } = useNotificationRows();
   const unread = rows.filter((row) => row.unread);
   const shown = filter === 'unread' ? unread : rows;
   const markAllRead = () => unread.forEach(({ createdAt, readKey }) => markRead(readKey, createdAt));
@@ -110,15 +111,17 @@ function Notifications() {
           {formatMessage(filter === 'unread' ? MESSAGES.allCaughtUp : MESSAGES.empty)}
         </EmptyState>
       ) : (
-        <ul className="grid gap-0.5">
-          {shown.map((row, at) => (
-            <li key={row.id}>
-              <DeferredRow active={at >= FIRST_ROWS} minHeight={ROW_PX} rootRef={scroller}>
-                <NotificationItem row={row} source={sourceOf(row)} onOpen={() => open(row)} />
-              </DeferredRow>
-            </li>
-          ))}
-        </ul>
+        <CommunityMediaPolicyProvider community={community}>
+          <ul className="grid gap-0.5">
+            {shown.map((row, at) => (
+              <li key={row.id}>
+                <DeferredRow active={at >= FIRST_ROWS} minHeight={ROW_PX} rootRef={scroller}>
+                  <NotificationItem row={row} source={sourceOf(row)} onOpen={() => open(row)} />
+                </DeferredRow>
+              </li>
+            ))}
+          </ul>
+        </CommunityMediaPolicyProvider>
       )}
     </DetailPage>
   );
@@ -147,5 +150,6 @@ function useNotificationRows() {
     const name = channel ? nameOf(channel) : formatMessage(MESSAGES.unknownChannel);
     return `${state?.metadata?.name ?? community?.name ?? ''} · #${name}`;
   };
-  return { rows: listNotificationRows(inbox.items.map(inviteRow), [...mentionRows, ...groupRows]), sourceOf };
+  const rows = listNotificationRows(inbox.items.map(inviteRow), [...mentionRows, ...groupRows]);
+  return { community, rows, sourceOf };
 }

@@ -214,8 +214,8 @@ test('a notification has the default icon if the author’s avatar must not be l
   await receive(dm('one', 1));
   expect(shown.get(`dm:${ANA}`)?.options.icon).toBe(picture);
   host = { ...host, isAvatarShown: () => false };
-  await receive(dm('two', 2));
-  expect(shown.get(`dm:${ANA}`)?.options.icon).toBe('/favicon.png');
+  await receive(dm('two', 2), { ...dm('three', 2), plane: 't2', roomKey: 'channel', path: '/' });
+  for (const room of [`dm:${ANA}`, 'channel']) expect(shown.get(room)?.options.icon).toBe('/favicon.png');
 });
 
 const subscribed = { pushManager: { getSubscription: async () => ({}) } };

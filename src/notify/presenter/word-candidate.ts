@@ -36,6 +36,7 @@ export async function wordCandidate(
 ): Promise<Wording> {
   const { author, authorNickname, git, peer = '', plane } = candidate;
   if (verdict.isRequest) return { type: 'whole', content: requestContent() };
+  const isAvatarShown = sources.isAvatarShown(author);
   if (git) {
     const { avatar, name } = await authorIdentity(sources, author);
     const title = translate(NOTIFICATION_MESSAGES.gitActivity, {
@@ -46,7 +47,7 @@ export async function wordCandidate(
     const body = git.ticketTitle || translate(NOTIFICATION_MESSAGES.gitActivityFallback);
     return {
       type: 'whole',
-      content: { title, body, icon: avatar ?? NOTIFICATION_ICON, badge: NOTIFICATION_BADGE },
+      content: { title, body, icon: (isAvatarShown && avatar) || NOTIFICATION_ICON, badge: NOTIFICATION_BADGE },
     };
   }
   const content = candidate.content || candidate.body || candidate.reactionEmoji || '';
@@ -64,7 +65,7 @@ export async function wordCandidate(
       kind: candidate.kind,
       content,
       authorName: authorNickname ? distinctName(author, authorNickname) : person.name,
-      authorAvatar: plane !== 'dm' || sources.isAvatarShown(author) ? person.avatar : undefined,
+      authorAvatar: isAvatarShown ? person.avatar : undefined,
       roomTitle: conversation ?? room?.title,
       roomImage: room?.image,
       mention: candidate.mention,

@@ -40,13 +40,12 @@ export async function wordPushed(
   const people = await findProfiles([...new Set([author, ...mentioned, ...named])], policy);
   const nameOf = (pubkey: string) =>
     people.get(pubkey)?.name ?? `${translate(NOTIFICATION_MESSAGES.anonymous)} ${anonymousId(pubkey)}`;
-  const isAvatarShown = plane !== 'dm' || notes.chosenPeers?.includes(author);
   const data: NotificationMessageData = {
     plane,
     kind,
     content,
     authorName: authorNickname ? disambiguateName(author, authorNickname) : nameOf(author),
-    authorAvatar: isAvatarShown ? people.get(author)?.avatar : undefined,
+    authorAvatar: notes.chosenPeers?.includes(author) ? people.get(author)?.avatar : undefined,
     roomTitle:
       named.length > 0
         ? joinParticipantNames(named.map(nameOf), peers.length)

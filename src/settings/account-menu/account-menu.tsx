@@ -13,6 +13,7 @@ import {
 } from 'lucide-react';
 import { useContext, useEffect, useState, type RefObject } from 'react';
 import { useEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
+import { AccountAvatar, AccountName } from '#src/accounts/login/account-avatar.tsx';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -34,7 +35,6 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { StatusDialog } from '../profile/own/status-part.ts';
-import { AccountAvatar, AccountName } from './account-avatar.tsx';
 import { useLeaving } from './use-leaving.tsx';
 
 const MESSAGES = messageDescriptorMap({

@@ -2,6 +2,7 @@
 
 import { ChevronDown } from 'lucide-react';
 import { useContext, useId, useRef, useState } from 'react';
+import { AccountAvatar, AccountName } from '#src/accounts/login/account-avatar.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
@@ -11,7 +12,6 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
-import { AccountAvatar, AccountName } from './account-avatar.tsx';
 
 const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);
 

@@ -1,4 +1,5 @@
 import { UserRound } from 'lucide-react';
+import { AccountAvatar, AccountName } from '#src/accounts/login/account-avatar.tsx';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { shortNpub } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -9,7 +10,6 @@ import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsIcon } from '#src/shell/ui/settings/settings-icon.tsx';
 import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
-import { AccountAvatar, AccountName } from '../account-menu/account-avatar.tsx';
 import { InstallEntry } from './install-entry.tsx';
 import { NavEntry } from './nav-entry.tsx';
 import type { SettingsCatalog } from './settings-catalog.tsx';

@@ -36,7 +36,7 @@ describe('a call during a ban', needs('livekit-server'), () => {
     const spy = await intrude(alice!, voice());
     await expect.poll(() => soundsFor(spy)).toBe(3);
     expect(await heardBy(spy)).toEqual([]);
-    await expect.poll(() => soundsFor(owner!)).toBe(3);
+    await expect.poll(() => soundsFor(owner!)).toBe(2);
     expect(await heardBy(owner!)).not.toContain('ines');
     await button(alice!, 'Raise hand').click();
     await owner!.getByRole('img', { name: 'Hand raised' }).first().waitFor();

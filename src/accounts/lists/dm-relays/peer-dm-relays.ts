@@ -69,7 +69,7 @@ const guestFirst = (pool: Pick<RelayPool, 'relay' | 'asGuest'>): ListPool => ({
   relay: (url) => ({
     async *req(filters, options) {
       for await (const message of pool.asGuest.relay(url).req(filters, options)) {
-        if (message[0] === 'CLOSED') return yield* pool.relay(url).req(filters, options);
+        if (message[0] === 'CLOSED') return yield* pool.relay(url).req(filters, { ...options, isForeign: true });
         yield message;
       }
     },

@@ -6,6 +6,7 @@ import { isEncryptedImageRef } from '#src/community/protocol/editions/community-
 import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
+import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
 import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { avBrokersOf } from '#src/core/voice/brokers.ts';
 import { encryptedImageThumbnail } from '#src/media/encrypted/image-thumbnail.ts';
@@ -135,24 +136,26 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
     <CallIdentityContext value={resolveIdentity}>
       <CallFeaturesContext value={features}>
         <VoiceMenuActionsContext value={actionsFor}>
-          <CallRoomHost
-            {...stage}
-            serverUrl={token.url}
-            token={token.token}
-            renewToken={async () => {
-              const renewed = await renewToken();
-              if (renewed) await whenAnnounced(renewed.identity);
-              return renewed;
-            }}
-            whenReady={async () => whenAnnounced(token.identity)}
-            room={room}
-            placeBar={placeBar}
-            label={<ChannelCallLabel host={names.host} channel={names.channel} onFocus={focus} />}
-            onDisconnected={(reason) => {
-              logCallEnd('tavrine voice', reason);
-              onLeave();
-            }}
-          />
+          <CommunityMediaPolicyProvider community={community}>
+            <CallRoomHost
+              {...stage}
+              serverUrl={token.url}
+              token={token.token}
+              renewToken={async () => {
+                const renewed = await renewToken();
+                if (renewed) await whenAnnounced(renewed.identity);
+                return renewed;
+              }}
+              whenReady={async () => whenAnnounced(token.identity)}
+              room={room}
+              placeBar={placeBar}
+              label={<ChannelCallLabel host={names.host} channel={names.channel} onFocus={focus} />}
+              onDisconnected={(reason) => {
+                logCallEnd('tavrine voice', reason);
+                onLeave();
+              }}
+            />
+          </CommunityMediaPolicyProvider>
         </VoiceMenuActionsContext>
       </CallFeaturesContext>
     </CallIdentityContext>

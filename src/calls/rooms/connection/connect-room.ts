@@ -30,6 +30,9 @@ export interface RoomConnection {
   readonly onEnd: (reason?: DisconnectReason) => void;
 }
 
+/** `StreamWatchingProvider` subscribes to the tracks. */
+const OPTIONS = { autoSubscribe: false };
+
 /** Keeps a room connected until released. */
 export function connectRoom(
   room: Room,
@@ -49,7 +52,7 @@ export function connectRoom(
       if (attempt > 0) access = (await renewAccess?.().catch(() => undefined)) ?? access;
       // Otherwise the account would join a room that nothing would leave again.
       if (released.signal.aborted) return;
-      await room.connect(access.url, access.token);
+      await room.connect(access.url, access.token, OPTIONS);
     }, released.signal);
     const devices = waitingDevicesOf(room) ?? [];
     setWaitingDevices(room);
@@ -75,7 +78,7 @@ export function connectRoom(
   room.on(RoomEvent.Disconnected, onDisconnected).on(RoomEvent.SignalConnected, keepToken);
   const connect = async () => {
     await whenReady?.();
-    if (!released.signal.aborted) await room.connect(access.url, access.token);
+    if (!released.signal.aborted) await room.connect(access.url, access.token, OPTIONS);
   };
   connect().catch(() => {}); // The room reports this as a disconnect.
   const leaveWithPage = () => void room.disconnect();

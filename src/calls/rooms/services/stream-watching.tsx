@@ -8,16 +8,17 @@ import { onRoomEvents } from '../room-events.ts';
 import { useMediaRoom } from '../room-state.ts';
 
 const CHANGES = [
-  RoomEvent.TrackPublished,
-  RoomEvent.TrackSubscribed,
+  RoomEvent.SignalConnected,
   RoomEvent.Connected,
   RoomEvent.Reconnected,
+  RoomEvent.TrackPublished,
+  RoomEvent.TrackUnpublished,
 ] as const;
 
 /** A change of quality can replace the stream, with a short gap between the old and the new one. */
 const GONE_AFTER_MS = 3_000;
 
-/** Shared screens are only received while the user watches them. */
+/** Chooses the tracks that this device receives. Shared screens are only received while the user watches them. */
 export function StreamWatchingProvider({ children }: { readonly children: ReactNode }) {
   const room = useMediaRoom();
   const resolve = useCallIdentityResolver();
@@ -25,7 +26,7 @@ export function StreamWatchingProvider({ children }: { readonly children: ReactN
   const { watchedStreams } = useVoiceActivity();
 
   useEffect(() => {
-    const choose = () => receiveWatched(room, watchedStreams, resolve);
+    const choose = () => receiveWanted(room, watchedStreams, resolve);
     choose();
     return onRoomEvents(room, CHANGES, choose);
   }, [room, watchedStreams, resolve]);
@@ -71,13 +72,22 @@ const isSharing = (room: Room, owner: string, resolve: CallIdentityResolver): bo
       streamOwnerOf(participant.identity, resolve) === owner,
   );
 
-function receiveWatched(room: Room, watched: ReadonlySet<string>, resolve: CallIdentityResolver): void {
-  for (const { identity, trackPublications } of room.remoteParticipants.values()) {
-    const isWatched = watched.has(streamOwnerOf(identity, resolve));
-    for (const publication of trackPublications.values()) {
-      const isScreen =
-        publication.source === Track.Source.ScreenShare || publication.source === Track.Source.ScreenShareAudio;
-      if (isScreen && publication.isDesired !== isWatched) publication.setSubscribed(isWatched);
+const SCREENS: ReadonlySet<Track.Source> = new Set([Track.Source.ScreenShare, Track.Source.ScreenShareAudio]);
+
+/**
+ * A connection can publish any number of tracks, but only one of each source is received. Nothing is received from
+ * connections that nobody claims, such as those of banned members.
+ */
+function receiveWanted(room: Room, watched: ReadonlySet<string>, resolve: CallIdentityResolver): void {
+  for (const participant of room.remoteParticipants.values()) {
+    const { claimants, verified } = resolve(participant.identity);
+    const isClaimed = verified || claimants !== undefined;
+    const isWatched = watched.has(streamOwnerOf(participant.identity, resolve));
+    for (const publication of participant.trackPublications.values()) {
+      const { kind, source } = publication;
+      const isShown = source === Track.Source.Unknown ? kind === Track.Kind.Audio : isWatched || !SCREENS.has(source);
+      const isWanted = isClaimed && isShown && participant.getTrackPublication(source) === publication;
+      if (publication.isDesired !== isWanted) publication.setSubscribed(isWanted);
     }
   }
 }

@@ -1,3 +1,4 @@
+import { AccountAvatar, AccountName } from '#src/accounts/login/account-avatar.tsx';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
@@ -6,8 +7,6 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SignInButton } from '#src/shell/ui/inputs/sign-in-button.tsx';
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
-import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   switch: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
@@ -26,15 +25,15 @@ export function OtherAccounts() {
           <p aria-hidden className="text-sm text-muted-foreground">
             {formatMessage(MESSAGES.switch)}
           </p>
-          {others.map(({ id, pubkey }) => (
+          {others.map((account) => (
             <Button
-              key={id}
-              icon={<PersonAvatar pubkey={pubkey} className="size-6" />}
-              onClick={() => void switchToLogin(id)}
+              key={account.id}
+              icon={<AccountAvatar account={account} className="size-6" />}
+              onClick={() => void switchToLogin(account.id)}
               {...wayTo(AccountExitScreen)}
             >
               <span className="min-w-0 truncate">
-                <UserName pubkey={pubkey} />
+                <AccountName account={account} />
               </span>
             </Button>
           ))}
