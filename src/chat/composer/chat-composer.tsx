@@ -213,7 +213,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
 
   // On a phone, the text takes the place of a button.
   const isCrowded = isTouch && !isEmpty;
-  const hasGifs = props.attachments !== undefined && HAS_GIF_SEARCH;
+  const canAttach = props.attachments !== undefined && props.attachments.refusal === undefined;
+  const hasGifs = canAttach && HAS_GIF_SEARCH;
   const label = poll.isOpen
     ? formatMessage(MESSAGES.askQuestion)
     : (props.placeholder ?? formatMessage(MESSAGES.placeholder));
@@ -322,7 +323,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           isCollapsed={isCrowded}
           buttonsRef={pickerButtonsRef}
         />
-        {props.attachments && !submitLabel && (
+        {canAttach && !submitLabel && (
           <LaterPart>
             <VoiceMessages
               chat={props}
@@ -394,7 +395,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           openers={pickerButtonsRef}
           hasGifTab={isCrowded && hasGifs}
           onInsert={insert}
-          onPickSticker={props.attachments && (({ url }) => addPicture(url, 'image/webp'))}
+          onPickSticker={canAttach ? ({ url }) => addPicture(url, 'image/webp') : undefined}
           onPickGame={(game) => {
             setPicking(false);
             intakeRef.current?.addGame(game);

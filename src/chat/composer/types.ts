@@ -17,7 +17,14 @@ export interface ChatPlace {
    * Files can be attached. They are encrypted if the messages are, and their servers may delete them together with the
    * messages.
    */
-  readonly attachments?: { readonly isEncrypted: boolean; readonly lifetimeSecs: number } | undefined;
+  readonly attachments?:
+    | {
+        readonly isEncrypted: boolean;
+        readonly lifetimeSecs: number;
+        /** Why the user can't attach files. What else the chat offers stays available. */
+        readonly refusal?: string | undefined;
+      }
+    | undefined;
   /** What the chat can attach beside files, such as polls and apps. */
   readonly offers?: AttachOffers | undefined;
   /**

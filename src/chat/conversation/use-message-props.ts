@@ -60,12 +60,14 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
     const { id } = event;
     const replyToId = replyParentIdOf(event);
     const isEditing = editing.editingId === id;
+    const replies = repliesTo(id);
     const { canPin = true, isFixed = false, ...extras } = messageExtras?.(event) ?? {};
     return {
       ...extras,
       event,
       rumor: transport.isRumor ? event : undefined,
       canWrite,
+      noReactions: transport.noReactions,
       canModerate: transport.canModerate,
       permalink: extras.permalink ?? permalink,
       everyoneMention: transport.mentionsEveryone?.(event),
@@ -73,7 +75,7 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       zaps: transport.zapsFor?.(id),
       poll: transport.pollFor?.(id),
       calendar: transport.calendarFor?.(id),
-      replies: repliesTo(id),
+      replies,
       sendStatus: transport.sendStatusFor?.(id),
       isPinned: transport.isPinned?.(id),
       replyToId,
@@ -81,7 +83,7 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       active: controls.activeId === id,
       onToggleActive: controls.toggleActive,
       onJumpToReply: controls.jumpToMessage,
-      onOpenThread,
+      onOpenThread: transport.threadRefusal && !replies?.length ? undefined : onOpenThread,
       onForward,
       onZap: options.onZap,
       onReply: canWrite ? answer : undefined,

@@ -49,10 +49,14 @@ test('a message deleted by staff stays deleted after their role is removed, if t
   await messageOn(owner).waitFor({ state: 'detached' });
   await openRolesOf(owner);
   await owner.getByRole('button', { name: /^Organisers/ }).click();
-  await owner.getByRole('button', { name: 'Delete role' }).click();
-  await owner.getByRole('dialog').getByRole('button', { name: 'Delete role' }).click();
   const question = owner.getByRole('alertdialog', { name: 'Keep earlier moderation in force?' });
+  const confirm = owner.getByRole('dialog').getByRole('button', { name: 'Delete role' });
+  await owner.getByRole('button', { name: 'Delete role' }).click();
+  await confirm.click();
   await question.getByText('1 deletion of a message').waitFor();
+  await owner.keyboard.press('Escape');
+  await owner.getByText('You cancelled this change.').waitFor();
+  await confirm.click();
   await question.getByRole('button', { name: 'Keep in force' }).click();
   await owner.getByRole('button', { name: 'Create role' }).waitFor();
   await owner.getByRole('button', { name: /^Organisers/ }).waitFor({ state: 'detached' });

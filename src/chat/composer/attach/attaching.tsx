@@ -59,6 +59,7 @@ export function Attaching(props: AttachingProps) {
     <>
       <AttachButton
         offers={offers}
+        refusal={options.refusal}
         onPick={(sources, sourceOptions) => {
           enqueue(sources, sourceOptions);
           onPicked();

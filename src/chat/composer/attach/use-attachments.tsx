@@ -44,6 +44,8 @@ export interface AttachmentsOptions {
   readonly isEncrypted: boolean;
   /** The lifetime of messages in this chat, in seconds; 0 if they are kept. */
   readonly lifetimeSecs: number;
+  /** Why the user can't attach files here. */
+  readonly refusal?: string | undefined;
   /** Identifies the composer, whose draft also stores unencrypted attachments. */
   readonly composerKey: string;
   readonly onChange: (attached: Attached) => void;
@@ -71,7 +73,7 @@ let lastId = 0;
 
 /** Manages the files from picking to sending. */
 export function useAttachments(options: AttachmentsOptions): Attachments {
-  const { composerKey, isEncrypted, lifetimeSecs, onChange } = options;
+  const { composerKey, isEncrypted, lifetimeSecs, onChange, refusal } = options;
   const [tray] = useState(() => trayOf(composerKey));
   const { change: setItems, endings, failures } = tray;
   const items = useSyncExternalStore(tray.subscribe, () => tray.items);
@@ -99,6 +101,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
     const label = source.name || 'file';
     setItems((current) => [...current, { kind: 'pending', id, label, phase: 'processing' }]);
     try {
+      if (refusal) throw new AttachmentRefusal('cantUpload', refusal);
       requireSourceFits(source, isEncrypted);
       if (source instanceof File) void showPreview(source);
       const load = async () => {

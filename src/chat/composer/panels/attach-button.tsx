@@ -7,6 +7,7 @@ import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { SourceOptions, UploadSource } from '../attach/types.ts';
 import type { AttachTile } from '../sheet/attach-tiles.tsx';
 import { MoreMenu } from './more-menu.tsx';
@@ -32,11 +33,13 @@ export interface AttachOffers {
 
 export interface AttachButtonProps {
   readonly offers?: AttachOffers | undefined;
+  /** Why the user can't attach files. */
+  readonly refusal?: string | undefined;
   readonly onPick: (sources: readonly UploadSource[], options?: SourceOptions) => void;
 }
 
 /** The button for everything that can be attached: opens a sheet on touch screens, otherwise a menu. */
-export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
+export function AttachButton({ offers = {}, onPick, refusal }: AttachButtonProps) {
   const { actions = [], apps = [], gamePicker } = offers;
   const { formatMessage } = useAppIntl();
   const isTouch = useIsCoarsePointer();
@@ -44,7 +47,8 @@ export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
   const [sheet, setSheet] = useState<'open' | 'closed'>();
 
   const choose = (accept = '', fromCamera = false) => {
-    if (!input.current) return;
+    if (refusal) toast({ title: refusal });
+    if (refusal || !input.current) return;
     input.current.accept = accept;
     input.current.multiple = !fromCamera;
     if (fromCamera) input.current.setAttribute('capture', 'environment');

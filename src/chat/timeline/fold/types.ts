@@ -19,6 +19,8 @@ export interface TimelineTransport {
   readonly isLoading: boolean;
   /** The user may send, reply and react here. */
   readonly canWrite: boolean;
+  /** The user may not react, even if `canWrite` is set. */
+  readonly noReactions?: boolean;
   /** The user may act on other people's messages. */
   readonly canModerate: boolean;
   readonly canMentionEveryone?: boolean;
@@ -86,6 +88,8 @@ export interface TimelineTransport {
   readonly threadRepliesFor?: (rootId: string) => readonly TimelineMessage[];
   readonly threadLoading?: (rootId: string) => boolean;
   readonly sendThreadReply?: (root: TimelineMessage, content: string, tags: string[][]) => Promise<void>;
+  /** Why the user can't reply in threads, although they may write. */
+  readonly threadRefusal?: string | undefined;
   readonly openThread?: (message: TimelineMessage, autoFocus?: boolean) => void;
 
   /** `undefined` if the user may send now, otherwise the reason why not, as a translated text. */

@@ -44,6 +44,7 @@ export interface ChatMessageProps {
   /** The unsigned message inside an encrypted event. */
   readonly rumor?: TimelineMessage | undefined;
   readonly canWrite?: boolean;
+  readonly noReactions?: boolean | undefined;
   readonly canModerate?: boolean;
   /** The timeline groups the message with the one above. */
   readonly continuation?: boolean;

@@ -196,7 +196,9 @@ function PostWithComments(props: PostWithCommentsProps) {
           )}
           {!writing &&
             (props.readOnlyNotice || (
-              <p className="px-4 text-sm text-muted-foreground swipes:px-3">{formatMessage(MESSAGES.join)}</p>
+              <p className="px-4 text-sm text-muted-foreground swipes:px-3">
+                {transport.threadRefusal ?? formatMessage(MESSAGES.join)}
+              </p>
             ))}
         </div>
         <h3 className="caps flex items-center gap-2 px-4 pt-6 swipes:px-3">

@@ -48,6 +48,10 @@ const MESSAGES = messageDescriptorMap({
   },
   saved: { id: 'channelPermissions.saved', defaultMessage: 'Permissions saved' },
   saveFailed: { id: 'channelPermissions.saveFailed', defaultMessage: "Couldn't save the permissions." },
+  onlyByRole: {
+    id: 'channelPermissions.onlyByRole',
+    defaultMessage: 'Only a role can allow this, for all channels together.',
+  },
   ownerEverywhere: {
     id: 'rankedWrites.ownerEverywhere',
     defaultMessage: 'The owner holds every permission everywhere.',
@@ -96,6 +100,9 @@ type RuleState = keyof typeof STATES;
 const EMPTY: Rule = { allow: 0n, deny: 0n };
 const SEES_CHANNEL: Rule = { allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n };
 const ROWS = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(OVERWRITE_PERMISSIONS, bit));
+/** Time-outs apply in all channels, and calls ask for the right to moderate in all of them. */
+const ONLY_BY_ROLE =
+  PERMISSIONS.MUTE_MEMBERS | PERMISSIONS.DEAFEN_MEMBERS | PERMISSIONS.MOVE_MEMBERS | PERMISSIONS.MODERATE_MEMBERS;
 const RULE_STATES: readonly RuleState[] = ['deny', 'inherit', 'allow'];
 /** Maximum number of suggested members. Others can be added by their public key. */
 const MAX_OFFERED_MEMBERS = 100;
@@ -431,12 +438,14 @@ function RuleRows({ disabled, onChange, rule }: RuleRowsProps) {
         <li key={label.id} className="flex flex-wrap items-center justify-between gap-x-3 gap-y-1.5 py-2">
           <span className="min-w-40 flex-1">
             {formatMessage(label)}
-            <span className="block text-sm text-muted-foreground">{formatMessage(hint)}</span>
+            <span className="block text-sm text-muted-foreground">
+              {formatMessage(holdsAll(ONLY_BY_ROLE, bit) ? MESSAGES.onlyByRole : hint)}
+            </span>
           </span>
           <SegmentedChoice
             label={formatMessage(label)}
             value={stateOf(bit)}
-            disabled={disabled}
+            disabled={disabled || holdsAll(ONLY_BY_ROLE, bit)}
             options={RULE_STATES.map((state) => ({
               value: state,
               label: formatMessage(STATES[state]),

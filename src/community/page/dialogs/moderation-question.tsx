@@ -1,9 +1,20 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { closeOpenMenu } from '#src/shell/gestures/close-open-menu.ts';
-import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '#src/shell/ui/overlays/alert-dialog.tsx';
+import {
+  type ModerationKeeper,
   registerModerationKeeper,
   type RevivedCounts,
 } from '#src/community/admin/roles/upholding/uphold-moderation.ts';
@@ -15,7 +26,7 @@ const MESSAGES = messageDescriptorMap({
   title: { id: 'moderationQuestion.title', defaultMessage: 'Keep earlier moderation in force?' },
   description: {
     id: 'moderationQuestion.description',
-    defaultMessage: 'This change of roles would undo {things}. If you keep them, they continue in your name.',
+    defaultMessage: 'This would undo {things}. If you keep them, they continue in your name.',
   },
   messages: {
     id: 'moderationQuestion.messages',
@@ -27,34 +38,67 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: '{count, plural, one {# time-out} other {# time-outs}}',
   },
   keep: { id: 'moderationQuestion.keep', defaultMessage: 'Keep in force' },
-  undo: { id: 'moderationQuestion.undo', defaultMessage: 'Undo' },
+  undo: { id: 'moderationQuestion.undo', defaultMessage: 'Undo them too' },
 });
 
-/** Asks whether moderation should stay in force that a change of roles would undo. */
+type Answer = Awaited<ReturnType<ModerationKeeper['ask']>>;
+
+interface Asked {
+  readonly counts: RevivedCounts;
+  readonly answer: (answer: Answer) => void;
+}
+
+/** Asks whether moderation should stay in force that a change would undo. Closing it cancels the change. */
 export function ModerationQuestion() {
   const { formatList, formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const [channel] = useCommunityChannels(community);
   const sender = useChannelSender(community, channel);
-  const [ask, question] = useQuestion();
-  const askToKeep = useEffectEvent((counts: RevivedCounts) => {
-    const kinds = ['messages', 'kicks', 'timeouts'] as const;
-    const things = kinds.flatMap((kind) =>
-      counts[kind] > 0 ? formatMessage(MESSAGES[kind], { count: counts[kind] }) : [],
-    );
-    // The menu in which roles are toggled.
-    closeOpenMenu();
-    return ask({
-      title: formatMessage(MESSAGES.title),
-      description: formatMessage(MESSAGES.description, { things: formatList(things) }),
-      confirmLabel: formatMessage(MESSAGES.keep),
-      cancelLabel: formatMessage(MESSAGES.undo),
-    });
-  });
+  const [asked, setAsked] = useState<Asked>();
+  const cancel = useRef<() => void>(undefined);
   const communityId = community?.idHex;
   useEffect(() => {
     if (!communityId || !sender) return undefined;
-    return registerModerationKeeper(communityId, { ask: (counts) => askToKeep(counts), sender });
+    const ask = (counts: RevivedCounts) =>
+      new Promise<Answer>((resolve) => {
+        // The menu in which roles are toggled.
+        closeOpenMenu();
+        const answer = (choice: Answer) => {
+          setAsked(undefined);
+          resolve(choice);
+        };
+        cancel.current = () => answer(undefined);
+        setAsked({ counts, answer });
+      });
+    return registerModerationKeeper(communityId, { ask, sender });
   }, [communityId, sender]);
-  return question;
+  // Later changes wait for the answer, so leaving the page counts as one too.
+  useEffect(() => () => cancel.current?.(), [communityId]);
+  if (!asked) return null;
+
+  const { answer, counts } = asked;
+  const kinds = ['messages', 'kicks', 'timeouts'] as const;
+  const things = kinds.flatMap((kind) => {
+    const count = counts[kind];
+    return count > 0 ? formatMessage(MESSAGES[kind], { count }) : [];
+  });
+  return (
+    <AlertDialog open onOpenChange={(open) => !open && answer(undefined)}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{formatMessage(MESSAGES.title)}</AlertDialogTitle>
+          <AlertDialogDescription>
+            {formatMessage(MESSAGES.description, { things: formatList(things) })}
+          </AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>{formatMessage(COMMON_MESSAGES.cancel)}</AlertDialogCancel>
+          <Button onClick={() => answer('undo')}>{formatMessage(MESSAGES.undo)}</Button>
+          <Button variant="primary" onClick={() => answer('keep')}>
+            {formatMessage(MESSAGES.keep)}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
 }

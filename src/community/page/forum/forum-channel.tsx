@@ -161,7 +161,7 @@ function Forum({ header, route }: ChannelViewProps) {
                   isPinned={transport.isPinned?.(post.id) === true}
                   transport={transport}
                   isLoading={isLoading}
-                  writing={writing}
+                  writing={transport.threadRefusal ? undefined : writing}
                   readOnlyNotice={readOnlyNotice}
                   permalink={{ ...room, threadRoot: post.id }}
                   messageExtras={tools.messageExtras}

@@ -128,6 +128,29 @@ test.each([
   expect([moving.newcomer, ...moving.oldMembers].map(rolesOf)).toEqual(Array.from({ length: 4 }, () => [idOf('a')]));
 });
 
+test.each([
+  ['with', true],
+  ['without', false],
+])(
+  'all agree on a ban lifted by a moderator whose role the banned member had taken, %s ranked roles',
+  (_, isRanked) => {
+    const community = new CommunityFixture(isRanked);
+    const { ids, owner } = community;
+    const [admin, moderator] = [keyOf('1'), keyOf('2')];
+    if (isRanked) community.write(owner, EDITION.role, ids.everyone, serializeEveryone(0n));
+    for (const [index, member] of [admin, moderator].entries()) {
+      const roleId = idOf('ab'.charAt(index));
+      community.write(owner, ...roleOf(roleId, index + 1, isRanked));
+      community.write(owner, ...grantOf(community, member, [roleId]));
+    }
+    community.write(owner, EDITION.banList, ids.banList, JSON.stringify([admin]));
+    community.write(admin, ...roleOf(idOf('b'), 4, isRanked));
+    community.write(moderator, EDITION.banList, ids.banList, '[]');
+    const { before, newcomer, oldMembers } = new MovingCommunity(community);
+    expect([before, newcomer, ...oldMembers].map(({ banned }) => banned.size)).toEqual([0, 0, 0, 0, 0]);
+  },
+);
+
 test('without ranked roles, a losing grant from before a change of root does not lift a ban', () => {
   const community = new CommunityFixture(false);
   const { ids, owner } = community;

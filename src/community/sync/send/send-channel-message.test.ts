@@ -22,6 +22,7 @@ import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.
 import { buildTimeoutRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { ChannelSendInput, ControlState } from '#src/community/protocol/types.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
@@ -396,9 +397,28 @@ describe('sending limits', () => {
     const log = { channel, entries: [{ at: 1, spell, extra: {} }], retired: [], extra: {} };
     return { ...fixture.state, writers: new Map([[channel, log]]) };
   };
+  const onlyTexts = async () => ({ state: ranked(PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.SEND_MESSAGES) });
   test.each<[string, string, () => Promise<Partial<ChannelSender>>, ChannelSendInput?]>([
     ['without a writer key', "Only this channel's writers", async () => ({ state: restricted() })],
     ['without the permission to send', "You can't send messages", async () => ({ state: ranked(0n) })],
+    [
+      'with a file, without the permission to attach files',
+      "You can't attach files",
+      onlyTexts,
+      { content: 'x', extraTags: [['imeta', 'url https://files.example/1', 'x 1']] },
+    ],
+    [
+      'in a thread, without the permission to reply there',
+      "You can't reply in threads",
+      onlyTexts,
+      { content: 'x', replyTo: { id: 'a'.repeat(64), kind: 9, pubkey: 'b'.repeat(64), tags: [] } },
+    ],
+    [
+      'with a reaction, without the permission to react',
+      "You can't react",
+      onlyTexts,
+      { content: '+', kind: REACTION_KIND, target: 'a'.repeat(64) },
+    ],
     ['during a time-out', "You're timed out here until", () => timeOut().then(() => ({}))],
     [
       'in a dissolved community',

@@ -4,6 +4,7 @@ import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { denialOf } from '#src/community/sync/send/send-refusals.ts';
 import { sendFromComposer, useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '../community-page.ts';
 import { outgoingTags } from './outgoing-tags.ts';
@@ -44,7 +45,11 @@ export function useChannelWriting(
     placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),
     mentionPubkeys: page.members,
     bots: { pubkeys: page.members, relays: page.community?.relays },
-    attachments: { isEncrypted: true, lifetimeSecs: messageExpirationSeconds(page.control?.metadata) },
+    attachments: {
+      isEncrypted: true,
+      lifetimeSecs: messageExpirationSeconds(page.control?.metadata),
+      refusal: page.me && denialOf(page.control, channel.idHex, page.me, 'attach'),
+    },
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,
     shareAs: { label: [page.name, `#${name}`].filter(Boolean).join(' ') },

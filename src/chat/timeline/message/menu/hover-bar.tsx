@@ -23,13 +23,13 @@ export interface MessageMenuProps {
 
 export function HoverBar({ message, tools }: MessageMenuProps) {
   const { formatMessage } = useAppIntl();
-  const { event, canWrite, isEditing, reactions, onOpenThread, onReply } = message;
+  const { event, canWrite, noReactions, isEditing, reactions, onOpenThread, onReply } = message;
   const { actions, dialogs } = useMessageActions(message, tools);
   const mayAnswer = canWrite && !isEditing;
   const zap = actions.find(({ id }) => id === 'zap');
   return (
     <MessageHoverActions
-      reactions={mayAnswer ? reactions : undefined}
+      reactions={mayAnswer && !noReactions ? reactions : undefined}
       overflowActions={actions.filter(({ id }) => !ON_THE_BAR.includes(id))}
     >
       {zap && (

@@ -18,7 +18,8 @@ export function MessageMenus({ message, tools, opened, onShow }: MessageMenusPro
   const { surface, point, collisionPadding, staged } = opened;
   const built = useMessageActions(message, tools);
   const actions = mergeStagedActions(staged, built.actions);
-  const reactions = message.canWrite && !message.isEditing ? message.reactions : undefined;
+  const { canWrite, isEditing, noReactions } = message;
+  const reactions = canWrite && !noReactions && !isEditing ? message.reactions : undefined;
   if (tools.isTouch) {
     return (
       <>

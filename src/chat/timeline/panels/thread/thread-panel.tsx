@@ -99,11 +99,11 @@ function Thread(props: ThreadProps) {
   const replies = unfolds || doubtful.length === 0 ? known : known.filter((reply) => !isDoubtful(reply));
   // Includes collapsed replies, because links can lead to them.
   const transport = threadTransport(props, known);
-  const { sendThreadReply } = transport;
+  const { sendThreadReply, threadRefusal } = transport;
   const title = props.title ?? formatMessage(rootTitle ? MESSAGES.post : MESSAGES.thread);
   const allMessages = initialReply ? [...transport.messages, initialReply] : transport.messages;
   const writing: ConversationWriting | undefined =
-    canWrite && props.place && sendThreadReply
+    canWrite && !threadRefusal && props.place && sendThreadReply
       ? {
           ...props.place,
           // The host may pass everything that its own composer uses, but typing in a thread isn't signalled.
@@ -129,10 +129,10 @@ function Thread(props: ThreadProps) {
       writing={writing}
       header={!props.hideHeader && <ThreadHeader {...props} title={title} count={replies.length} />}
       insteadOfComposer={
-        !canWrite &&
+        (!canWrite || threadRefusal) &&
         (props.readOnlyNotice || (
           <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground">
-            {formatMessage(MESSAGES.joinToReply)}
+            {threadRefusal ?? formatMessage(MESSAGES.joinToReply)}
           </p>
         ))
       }

@@ -18,18 +18,10 @@ import { checkRoleV1Save } from '../ranked/check-role-v1-save.ts';
 import { checkMemberRoles, grantedRoleIds, planSetStaffTier, type StaffTierPlan } from '../ranked/plan-member-roles.ts';
 import { newEntityId, type RankedEdit } from '../ranked/ranked-edit.ts';
 import { tenureRefusedMessage } from '../tenure/plan-tenure-write.ts';
-import { upholdModeration } from '../upholding/uphold-moderation.ts';
+import { changeRights } from '../upholding/uphold-moderation.ts';
 import { withGrant, withRole } from '../upholding/with-change.ts';
 import { grantEdition } from './ranked-edits.ts';
-import {
-  basisOf,
-  type EditAccess,
-  type EditBasis,
-  planSeals,
-  publishEditions,
-  readWhole,
-  runEdit,
-} from './run-edit.ts';
+import { basisOf, type EditAccess, type EditBasis, planSeals, publishEditions, readWhole } from './run-edit.ts';
 
 const TEXTS = messageDescriptorMap({
   dontOutrank: { id: 'useRoles.dontOutrank', defaultMessage: "You don't outrank this member." },
@@ -39,8 +31,8 @@ const TEXTS = messageDescriptorMap({
 
 /** Saves a role of a community without ranked roles. */
 export async function saveLegacyRole(access: EditAccess, role: Role): Promise<Hex64> {
-  await upholdModeration(access, (edit) => withRole(edit.state, checkRoleV1Save(edit, role)));
-  return runEdit(access, async () => {
+  const preview = (edit: EditBasis) => withRole(edit.state, checkRoleV1Save(edit, role));
+  return changeRights(access, preview, async () => {
     const edit = await readStored(access);
     const saved = checkRoleV1Save(edit, role);
     await publishEditions(access, [legacyRoleEdition(edit, saved)]);
@@ -77,11 +69,11 @@ async function changeGrant(
   member: Pubkey,
   plan: (edit: RankedEdit) => StaffTierPlan,
 ): Promise<void> {
-  await upholdModeration(access, (edit) => {
+  const preview = (edit: EditBasis) => {
     const { roleIds, view } = plan(edit);
     return withGrant(view, { member, roleIds });
-  });
-  await runEdit(access, () => publishGrant(access, member, plan));
+  };
+  await changeRights(access, preview, () => publishGrant(access, member, plan));
 }
 
 async function publishGrant(

@@ -34,11 +34,12 @@ import {
   resumeRankedSwitch,
   startRankedSwitch,
 } from '../switch/ranked-switch.ts';
-import { upholdModeration } from '../upholding/uphold-moderation.ts';
+import { changeRights } from '../upholding/uphold-moderation.ts';
 import { withMoves, withoutRole, withRole } from '../upholding/with-change.ts';
 import {
   type EditAccess,
   type EditBasis,
+  foldWith,
   planSeals,
   publishEditions,
   readQuickly,
@@ -63,10 +64,9 @@ export async function editRole(
   access: EditAccess,
   { fields, roleId }: { readonly roleId: Hex64; readonly fields: RoleFields },
 ): Promise<void> {
-  await upholdModeration(access, ({ state }) =>
-    withRole(state, { ...requireRole(state, roleId), permissions: fields.permissions }),
-  );
-  await runEdit(access, async () => {
+  const preview = ({ state }: EditBasis) =>
+    withRole(state, { ...requireRole(state, roleId), permissions: fields.permissions });
+  await changeRights(access, preview, async () => {
     const known = await newestControlState(access.community).catch(() => undefined);
     const role = known && findRole(known.roster, roleId);
     const isReduced = role !== undefined && losesPermissions(role, fields.permissions);
@@ -77,8 +77,8 @@ export async function editRole(
 }
 
 export async function deleteRole(access: EditAccess, { roleId }: { readonly roleId: Hex64 }): Promise<void> {
-  await upholdModeration(access, ({ state }) => withoutRole(state, roleId));
-  await runEdit(access, async () => {
+  const preview = ({ state }: EditBasis) => withoutRole(state, roleId);
+  await changeRights(access, preview, async () => {
     const edit = await readWhole(access);
     const { holders, rumor } = planDeleteRole(edit, roleId);
     await publishEditions(access, [...planSeals(edit, holders), rumor]);
@@ -86,8 +86,8 @@ export async function deleteRole(access: EditAccess, { roleId }: { readonly role
 }
 
 export async function moveRole(access: EditAccess, move: RoleMove): Promise<void> {
-  await upholdModeration(access, (edit) => withMoves(edit, [move]));
-  await runEdit(access, async () => {
+  const preview = (edit: EditBasis) => withMoves(edit, [move]);
+  await changeRights(access, preview, async () => {
     const { editions } = await planMove(access, await readQuickly(access), move);
     await publishEditions(access, editions);
   });
@@ -98,8 +98,8 @@ export async function reorderRoles(
   access: EditAccess,
   { ordered }: { readonly ordered: readonly Hex64[] },
 ): Promise<number> {
-  await upholdModeration(access, (edit) => withMoves(edit, planRoleReorder(edit.state, ordered)));
-  return runEdit(access, async () => {
+  const preview = (edit: EditBasis) => withMoves(edit, planRoleReorder(edit.state, ordered));
+  return changeRights(access, preview, async () => {
     let edit = await readQuickly(access);
     const moves = planRoleReorder(edit.state, ordered);
     const planned: StreamRumor[] = [];
@@ -140,23 +140,32 @@ export async function grantEdition(
 
 type Plan = (edit: EditBasis, heldPrivateIds: ReadonlySet<Hex64>) => readonly StreamRumor[];
 
-/** For changes that don't take away any member's rights, so that their editions stay valid. */
+const heldPrivateIds = ({ community }: EditAccess): ReadonlySet<Hex64> =>
+  new Set(community.privateChannels.map(({ id }) => bytesToHex(id)));
+
+const publishQuickly = async (access: EditAccess, plan: Plan): Promise<void> =>
+  publishEditions(access, plan(await readQuickly(access), heldPrivateIds(access)));
+
+/** For changes after which all members' editions stay valid. */
 const editQuickly = (access: EditAccess, plan: Plan): Promise<void> =>
-  runEdit(access, async () => {
-    const held = new Set(access.community.privateChannels.map(({ id }) => bytesToHex(id)));
-    await publishEditions(access, plan(await readQuickly(access), held));
-  });
+  runEdit(access, () => publishQuickly(access, plan));
+
+/** Like `editQuickly`, for changes of what members may do in channels. */
+function changeRules(access: EditAccess, plan: Plan): Promise<void> {
+  const preview = (edit: EditBasis) => foldWith(access, edit, plan(edit, heldPrivateIds(access)));
+  return changeRights(access, preview, () => publishQuickly(access, plan));
+}
 
 export const setEveryone = (access: EditAccess, { permissions }: { readonly permissions: bigint }): Promise<void> =>
-  editQuickly(access, (edit) => [planSetEveryone(edit, permissions)]);
+  changeRules(access, (edit) => [planSetEveryone(edit, permissions)]);
 
 export const setOverwrite = (access: EditAccess, overwrite: PermissionOverwrite): Promise<void> =>
-  editQuickly(access, (edit, held) => [planSetOverwrite(edit, held, overwrite)]);
+  changeRules(access, (edit, held) => [planSetOverwrite(edit, held, overwrite)]);
 
 export const setSync = (
   access: EditAccess,
   { category, channelIdHex }: { readonly channelIdHex: ChannelId; readonly category?: Hex64 },
-): Promise<void> => editQuickly(access, (edit, held) => [planSetSync(edit, held, channelIdHex, category)]);
+): Promise<void> => changeRules(access, (edit, held) => [planSetSync(edit, held, channelIdHex, category)]);
 
 /**
  * Syncs channels with a category's permissions, or ends that without `category`. Changes either all of them or none.
@@ -165,7 +174,7 @@ export const syncChannels = (
   access: EditAccess,
   { category, channelIds }: { readonly channelIds: readonly ChannelId[]; readonly category?: Hex64 },
 ): Promise<void> =>
-  editQuickly(access, (edit, held) => channelIds.map((channelId) => planSetSync(edit, held, channelId, category)));
+  changeRules(access, (edit, held) => channelIds.map((channelId) => planSetSync(edit, held, channelId, category)));
 
 export const createCategory = (access: EditAccess, { name }: { readonly name: string }): Promise<Hex64> =>
   runEdit(access, async () => {

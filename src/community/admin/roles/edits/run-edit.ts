@@ -84,10 +84,19 @@ export async function publishEditions(access: EditAccess, planned: readonly Stre
 async function keepBans(access: EditAccess, planned: readonly StreamRumor[]): Promise<StreamRumor | undefined> {
   const edit = basisOf(access, await newestControlState(access.community));
   if (!couldLoseBans(edit)) return planKeptBans(edit, planned);
+  checkBansStay(edit, await foldWith(access, edit, planned));
+  return undefined;
+}
+
+/** The state to which these editions would lead. */
+export function foldWith(
+  { community }: EditAccess,
+  edit: EditBasis,
+  planned: readonly StreamRumor[],
+): Promise<ControlState> {
   const { binding } = idsOf(edit);
   const bound = edit.state.rankedRoster ? planned.map((rumor) => addEditionBinding(rumor, binding)) : planned;
-  checkBansStay(edit, await foldControlFromStore(access.community, bound.map(openedOf)));
-  return undefined;
+  return foldControlFromStore(community, bound.map(openedOf));
 }
 
 /** Vouches for the members' editions. Publish the result before a change that takes away their right to them. */

@@ -8,6 +8,7 @@ import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { latestGuestbookStates } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
 import { GUESTBOOK_KICK_KIND, GUESTBOOK_TIMEOUT_KIND } from '#src/community/protocol/kinds.ts';
+import { hasChannelPermission } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { canActOnMember, outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -46,17 +47,19 @@ export async function findRevived(change: RolesChange): Promise<RevivedModeratio
 
 const { BAN, KICK, MANAGE_MESSAGES, MODERATE_MEMBERS } = PERMISSIONS;
 
-/** Moderators whose own roles change, or who no longer rank above somebody. */
+/** Moderators whose own rights change, or who no longer rank above somebody. */
 function staffConcerned({ after, before, me }: RolesChange): Pubkey[] {
-  const { grants, overwrites = [] } = before.roster;
-  const mayDelete = overwrites.filter(({ allow }) => (allow & MANAGE_MESSAGES) !== 0n);
-  const elevated = new Set(mayDelete.flatMap(({ target }) => (target.kind === 'everyone' ? [] : target.id)));
-  const isModerator = (member: Pubkey) =>
-    elevated.has(member) ||
-    memberRoles(before.roster, member).some(
-      ({ permissions, roleId }) =>
-        elevated.has(roleId) || (permissions & (BAN | KICK | MANAGE_MESSAGES | MODERATE_MEMBERS)) !== 0n,
+  const { everyone = 0n, grants, overwrites = [] } = before.roster;
+  const elevated = overwrites.filter(({ allow }) => (allow & MANAGE_MESSAGES) !== 0n).map(({ target }) => target);
+  const isModerator = (member: Pubkey) => {
+    const roles = memberRoles(before.roster, member);
+    const permissions = roles.reduce((all, role) => all | role.permissions, everyone);
+    const isNamed = (id: string) => id === member || roles.some(({ roleId }) => roleId === id);
+    return (
+      (permissions & (BAN | KICK | MANAGE_MESSAGES | MODERATE_MEMBERS)) !== 0n ||
+      elevated.some((target) => target.kind === 'everyone' || isNamed(target.id))
     );
+  };
   const standingIn = ({ roster }: ControlState, member: Pubkey) =>
     memberRoles(roster, member)
       .map(({ permissions, position, roleId }) => [roleId, permissions, position].join(':'))
@@ -65,9 +68,15 @@ function staffConcerned({ after, before, me }: RolesChange): Pubkey[] {
   const changed = new Set([...holders].filter((member) => standingIn(before, member) !== standingIn(after, member)));
   const ranksAbove = ({ ownerHex, roster }: ControlState, member: Pubkey, other: Pubkey) =>
     outranks(roster, member, ownerHex, other);
+  const channelIds = [...before.channels.values()].map(({ channelIdHex }) => channelIdHex);
   const isConcerned = (member: Pubkey) =>
     changed.has(member) ||
-    [...changed].some((other) => ranksAbove(before, member, other) && !ranksAbove(after, member, other));
+    [...changed].some((other) => ranksAbove(before, member, other) && !ranksAbove(after, member, other)) ||
+    channelIds.some(
+      (channelId) =>
+        hasChannelPermission(before, channelId, member, MANAGE_MESSAGES) &&
+        !hasChannelPermission(after, channelId, member, MANAGE_MESSAGES),
+    );
   return grants.flatMap(({ member }) => (member !== me && isModerator(member) && isConcerned(member) ? member : []));
 }
 

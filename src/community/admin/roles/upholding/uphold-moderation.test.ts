@@ -23,10 +23,10 @@ import { outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { publishGuestbookEntry } from '../../guestbook/publish-guestbook-entry.ts';
 import { setMemberRoles } from '../edits/member-roles.ts';
-import { activateRankedRoles, createRole } from '../edits/ranked-edits.ts';
+import { activateRankedRoles, createRole, setOverwrite } from '../edits/ranked-edits.ts';
 import type { EditAccess } from '../edits/run-edit.ts';
 import { findRevived } from './find-revived.ts';
-import { registerModerationKeeper, type RevivedCounts } from './uphold-moderation.ts';
+import { type ModerationKeeper, registerModerationKeeper, type RevivedCounts } from './uphold-moderation.ts';
 import { withGrant } from './with-change.ts';
 
 type Member = ReturnType<typeof newMember>;
@@ -68,8 +68,8 @@ async function countRevived(): Promise<RevivedCounts> {
   return { messages: messages.flatMap(({ ids }) => ids).length, kicks: kicks.length, timeouts: timeouts.length };
 }
 
-async function answer(isKept: boolean) {
-  const ask = vi.fn<(counts: RevivedCounts) => Promise<boolean>>(async () => isKept);
+async function answer(choice: Awaited<ReturnType<ModerationKeeper['ask']>>) {
+  const ask = vi.fn<ModerationKeeper['ask']>(async () => choice);
   const { community, pool } = device;
   const { user } = accessOf(owner);
   const delivery = { pool, method: 'nsec', renewWrap: async () => undefined, findStreamKey: async () => undefined };
@@ -112,13 +112,13 @@ async function moderate(count: number): Promise<void> {
 }
 
 test.each([
-  ['stay removed if the user confirms', true, { messages: 0, kicks: 0, timeouts: 0 }],
-  ['return otherwise', false, { messages: 3, kicks: 1, timeouts: 1 }],
-])('after a moderator loses the role, items that the moderator removed %s', async (_, isKept, left) => {
+  ['stay removed if the user confirms', 'keep', { messages: 0, kicks: 0, timeouts: 0 }],
+  ['return otherwise', 'undo', { messages: 3, kicks: 1, timeouts: 1 }],
+] as const)('after a moderator loses the role, items that the moderator removed %s', async (_, choice, left) => {
   await moderate(3);
   const counts = { messages: 3, kicks: 1, timeouts: 1 };
   expect(await countRevived()).toEqual(counts);
-  const ask = await answer(isKept);
+  const ask = await answer(choice);
   await setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
   expect(ask).toHaveBeenCalledWith(counts);
   expect((await state()).roster.grants.map(({ member }) => member)).toEqual([admin.pubkey]);
@@ -131,16 +131,50 @@ test.each([
 
 test('raising a member to a moderator’s rank asks whether the moderator’s actions should stay', async () => {
   await moderate(2);
-  const ask = await answer(true);
+  const ask = await answer('keep');
   await setMemberRoles(accessOf(owner), { member: eva.pubkey, change: () => [crew] });
   expect(ask).toHaveBeenLastCalledWith({ messages: 0, kicks: 0, timeouts: 1 });
   await setMemberRoles(accessOf(owner), { member: ben.pubkey, change: () => [crew] });
   expect(ask).toHaveBeenLastCalledWith({ messages: 2, kicks: 1, timeouts: 0 });
 });
 
+test('a change doesn’t happen if the user closes the question', async () => {
+  await moderate(1);
+  await answer(undefined);
+  const change = setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
+  await expect(change).rejects.toThrow('You cancelled this change.');
+  expect(await countRevived()).toMatchObject({ messages: 1 });
+});
+
+test('if two roles are taken from a moderator in quick succession, the user is asked before the last one', async () => {
+  const access = accessOf(owner);
+  const other = await createRole(access, { name: 'other', color: 0, permissions: P.MANAGE_MESSAGES });
+  await setMemberRoles(access, { member: moderator.pubkey, change: () => [crew, other] });
+  await moderate(3);
+  const ask = await answer('keep');
+  const take = (role: Hex64) =>
+    setMemberRoles(access, { member: moderator.pubkey, change: (held) => held.filter((id) => id !== role) });
+  await Promise.all([take(crew), take(other)]);
+  expect(ask.mock.calls.map(([{ messages }]) => messages)).toEqual([0, 3]);
+});
+
+test('taking a right in one channel asks about the messages deleted there', async () => {
+  const access = accessOf(owner);
+  const guides = await createRole(access, { name: 'guides', color: 0, permissions: 0n });
+  await setMemberRoles(access, { member: moderator.pubkey, change: () => [guides] });
+  const rule = { scope: CHANNEL_ID, target: { kind: 'role', id: guides }, deny: 0n } as const;
+  await setOverwrite(access, { ...rule, allow: P.MANAGE_MESSAGES });
+  await moderate(2);
+  const ask = await answer('keep');
+  await setOverwrite(access, { ...rule, allow: P.MANAGE_MESSAGES | P.PRIORITY_SPEAKER });
+  expect(ask).not.toHaveBeenCalled();
+  await setOverwrite(access, { ...rule, allow: 0n });
+  expect(ask).toHaveBeenCalledWith({ messages: 2, kicks: 0, timeouts: 0 });
+});
+
 test('5,000 deletions are signed again in 13 events', async () => {
   await moderate(5_000);
-  await answer(true);
+  await answer('keep');
   await setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
   const own = await communityStore(device.community.idHex).query([{ kinds: [DELETION_KIND], authors: [owner.pubkey] }]);
   expect(own).toHaveLength(13);

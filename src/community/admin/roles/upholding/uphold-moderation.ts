@@ -7,14 +7,18 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { authorityTag, grantCitation } from '#src/community/protocol/authority.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 import { sendChannelMessage } from '#src/community/sync/send/send-channel-message.ts';
 import { newestControlState } from '../../community-access.ts';
 import { publishGuestbookEntry } from '../../guestbook/publish-guestbook-entry.ts';
-import { basisOf, type EditAccess, type EditBasis } from '../edits/run-edit.ts';
+import { basisOf, type EditAccess, type EditBasis, runEdit } from '../edits/run-edit.ts';
 import { findRevived, type RevivedModeration } from './find-revived.ts';
+
+const CANCELLED = { id: 'moderationQuestion.cancelled', defaultMessage: 'You cancelled this change.' };
 
 export interface RevivedCounts {
   readonly messages: number;
@@ -24,7 +28,8 @@ export interface RevivedCounts {
 
 /** What the community's page provides. */
 export interface ModerationKeeper {
-  readonly ask: (counts: RevivedCounts) => Promise<boolean>;
+  /** Resolves to `undefined` if the user doesn't want to make the change after all. */
+  readonly ask: (counts: RevivedCounts) => Promise<'keep' | 'undo' | undefined>;
   /** For any channel of the community. */
   readonly sender: Omit<ChannelSender, 'channel'>;
 }
@@ -44,25 +49,48 @@ const LONGEST_MS = 15_000;
 /** Keeps the event below 64 KiB, which is the most that many relays accept. */
 const MESSAGES_AN_EVENT = 400;
 
+/** Returns the state after a change, or throws if the user may not make it. */
+type Preview = (edit: EditBasis) => ControlState | Promise<ControlState>;
+
 /**
- * Call this before the change, without the community's lock. `change`: returns the state after it, or throws if the user
- * may not make it.
+ * Makes a change of members' rights, after asking what should happen to the moderation that it would undo. Rejects if the
+ * user cancels the change. The changes of a community wait for each other, because two can undo together what neither
+ * undoes alone. Kicks and bans don't ask, so that nothing can hold them up.
  */
-export async function upholdModeration(access: EditAccess, change: (edit: EditBasis) => ControlState): Promise<void> {
+export const changeRights = <Result>(
+  access: EditAccess,
+  preview: Preview,
+  change: () => Promise<Result>,
+): Promise<Result> =>
+  runSerialByKey(`rights ${access.community.idHex}`, async () => {
+    await upholdModeration(access, preview);
+    return runEdit(access, change);
+  });
+
+async function upholdModeration(access: EditAccess, preview: Preview): Promise<void> {
+  const { idHex } = access.community;
+  const found = keepers.has(idHex) ? await previewChange(access, preview) : undefined;
+  if (!found) return;
+  const { before, revived } = found;
+  // Missing if the user has left the page meanwhile.
+  const keeper = keepers.get(idHex);
+  const answer = await keeper?.ask(countsOf(revived));
+  if (!keeper || !answer) throw new Error(translate(CANCELLED));
+  if (answer === 'keep') await inTime((signal) => signAnew(access, keeper, before, revived, signal));
+}
+
+/** Resolves to `undefined` if the change brings nothing back. */
+async function previewChange(access: EditAccess, preview: Preview) {
   const { community, user } = access;
-  const keeper = keepers.get(community.idHex);
-  if (!keeper) return;
   try {
     const before = await newestControlState(community);
-    const after = change(basisOf(access, before));
+    const after = await preview(basisOf(access, before));
     const revived = await inTime(() => findRevived({ community, me: user.pubkey, before, after }));
-    if (!revived) return;
-    const counts = countsOf(revived);
-    if (counts.messages + counts.kicks + counts.timeouts === 0 || !(await keeper.ask(counts))) return;
-    await inTime((signal) => signAnew(access, keeper, before, revived, signal));
+    return revived && Object.values(countsOf(revived)).some((count) => count > 0) ? { before, revived } : undefined;
   } catch (error) {
     // The change itself reports what is wrong with it, and doesn't depend on this.
     syncLog('control', `${community.idHex.slice(0, 8)}: moderation not kept: ${reasonOf(error)}`);
+    return undefined;
   }
 }
 
