@@ -85,11 +85,13 @@ export const FORMER_SEEN_WRAPS = 'plane-seen-wraps';
 export const JUNK_WRAPS_PREFIX = 'plane-junk-wraps:';
 export const FORMER_JUNK_WRAPS = 'plane-junk-wraps';
 
-/** Folded: by community and relay, up to when all control entries have been received. */
-export const PLANE_FLOORS = 'plane-complete-floors';
 /** The scope of one reading: a community's control entries or guestbook, on one relay and under one root. */
 export const planeScopeName = (plane: string, communityId: CommunityId, rootName: string, relay: RelayUrl) =>
   `${plane}:${communityId}@${rootName}|${relay}`;
+/** Folded: up to when all control entries of such a scope have been received. */
+export const controlReadName = (scope: string) => `control-read:${scope}`;
+/** Older builds kept this as one value for all scopes. */
+export const FORMER_CONTROL_READS = 'plane-complete-floors';
 /** Folded: how far a guestbook has been read in such a scope. */
 export const planeReadName = (scope: string) => `plane-read:${scope}`;
 /** Folded: the names of the former roots whose guestbooks have been read. */

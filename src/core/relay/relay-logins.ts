@@ -74,12 +74,18 @@ const TRIED_WRAPS = 5;
 const STREAM_KIND = 1_059;
 
 const refuted = new Listeners<[relay: string]>();
+/** When this last happened to a relay, in steady time. */
+const refutedMs = new Map<string, number>();
 
 /**
  * Notifies when a relay, given by its normalised address, turns out to have hidden events: it has asked for logins, or
  * answered them, only after its answers had counted as complete. So they have to be requested again.
  */
 export const onAnswersRefuted = (listener: (relay: string) => void): Release => refuted.subscribe(listener);
+
+/** Whether that has happened since a request was sent. */
+export const areAnswersRefuted = (relay: string, askedMs: number): boolean =>
+  (refutedMs.get(relay) ?? -Infinity) >= askedMs;
 
 /** Whether the relay may be hiding the stream: it has asked for a login, and hasn't accepted the stream's. */
 export const mayHideStream = (relay: string, pubkey: string): boolean =>
@@ -287,7 +293,9 @@ export class RelayLogins {
   }
 
   #refute(trusted: Set<string>, url: string): void {
-    if (trusted.delete(url)) refuted.notify(url);
+    if (!trusted.delete(url)) return;
+    refutedMs.set(url, steadyMs());
+    refuted.notify(url);
   }
 
   #isLoggedIn(url: string, owner: string): boolean {

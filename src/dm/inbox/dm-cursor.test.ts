@@ -7,12 +7,13 @@ import { mergeDmCursor, readDmCursor } from './dm-cursor.ts';
 
 const self = 'a'.repeat(64) as Pubkey;
 const relay = 'wss://one.example' as RelayUrl;
+const answer = { relays: [relay], askedMs: 0, isStored: true };
 
 test('mergeDmCursor keeps the newest and the oldest date that were read from a relay', async () => {
   for (const secs of [1_000, 900, 800])
-    await mergeDmCursor(self, { relayNewest: { [relay]: 5_000 - secs }, relayOldest: { [relay]: secs } }, [relay]);
+    await mergeDmCursor(self, answer, { relayNewest: { [relay]: 5_000 - secs }, relayOldest: { [relay]: secs } });
   expect(await readDmCursor(self)).toMatchObject({ relayNewest: { [relay]: 4_200 }, relayOldest: { [relay]: 800 } });
-  await mergeDmCursor(self, { relayNewest: { [relay]: 4_300 }, relayOldest: { [relay]: 700 } }, [relay]);
+  await mergeDmCursor(self, answer, { relayNewest: { [relay]: 4_300 }, relayOldest: { [relay]: 700 } });
   expect(await readDmCursor(self)).toMatchObject({ relayNewest: { [relay]: 4_300 }, relayOldest: { [relay]: 700 } });
 });
 

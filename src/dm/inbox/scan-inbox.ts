@@ -129,7 +129,8 @@ async function runScan(
   // devices sleep.
   const complete = answered.filter(({ isComplete, isFull }) => isComplete && isFull);
   for (const { relay } of complete) state.fullScanMs.set(relay, steadyMs());
-  await mergeDmCursor(context.self, cursorAfter(complete, startSecs, startMs), context.relays);
+  const answer = { relays: context.relays, askedMs: steadyStartMs, isStored: isIntact };
+  await mergeDmCursor(context.self, answer, cursorAfter(complete, startSecs, startMs));
   return true;
 }
 

@@ -1,6 +1,6 @@
 // Loads private messages from before this device was used, by reading each relay backwards to its end. The background
 // does so slowly, and scrolling up in a conversation immediately; each continues where the other stopped.
-import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { GIFT_WRAP_JITTER_SECS } from '#src/core/nostr/kinds.ts';
@@ -52,7 +52,7 @@ async function walkStep(context: Dm17Context, options: WalkOptions): Promise<His
   const { interactive, signal } = options;
   const { relays, self } = context;
   await relayTimeSettled();
-  const startSecs = nowSeconds();
+  const [startSecs, askedMs] = [nowSeconds(), steadyMs()];
   const cursor = await readDmCursor(self);
   const pass = new DmPass(context, { interactive, isHistory: true, signal });
   const walks = await Promise.all(
@@ -69,7 +69,7 @@ async function walkStep(context: Dm17Context, options: WalkOptions): Promise<His
       relayOldest: Object.fromEntries(moved.flatMap(({ relay, until }) => (until ? [[relay, until]] : []))),
       relayExhaustedAt: Object.fromEntries(moved.flatMap(({ relay, until }) => (until ? [] : [[relay, deviceMs()]]))),
     };
-    await mergeDmCursor(self, update, relays);
+    await mergeDmCursor(self, { relays, askedMs, isStored: isIntact }, update);
   }
   return {
     hasMore: await hasOlderWraps(context),

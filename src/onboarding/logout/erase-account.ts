@@ -9,13 +9,13 @@ import {
   DISSOLVED_PREFIX,
   DM_OUTBOX_PREFIX,
   DRAFT_PREFIX,
+  FORMER_CONTROL_READS,
   foldedKey,
   foldStateKey,
   JUNK_WRAPS_PREFIX,
   LEGACY_DM_OUTBOX_PREFIX,
   OUTBOX_KEY_PREFIX,
   pendingJoinsKey,
-  PLANE_FLOORS,
   sealKey,
   SEEN_WRAPS_PREFIX,
   SILENT_RELAYS_PREFIX,
@@ -52,7 +52,7 @@ const OWNED_BY_VALUE = [
 /** Caches shared by all accounts. Their entries don't name an owner. */
 const SHARED_CACHES = [DECRYPTED_PREFIX, SILENT_RELAYS_PREFIX, STREAM_KEYS_KEY];
 /** Marks of what was read from relays. Without them, data that is removed here can be fetched again. */
-const READ_MARKS = [SEEN_WRAPS_PREFIX, JUNK_WRAPS_PREFIX, foldedKey(PLANE_FLOORS)];
+const READ_MARKS = [SEEN_WRAPS_PREFIX, JUNK_WRAPS_PREFIX, foldedKey(FORMER_CONTROL_READS)];
 const PAGE_SIZE = 500;
 
 /** Rejects if something couldn't be removed. `remaining`: the other accounts on this device. */

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { every } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
@@ -31,6 +32,9 @@ const TEXTS = messageDescriptorMap({
   resumeFailed: { id: 'useRekey.resumeFailed.title', defaultMessage: 'An earlier change of keys is still unfinished' },
 });
 
+/** Relays may have been unreachable or busy. Until the change is complete, old invite links still give access. */
+const RETRY_MS = 300_000;
+
 /** Completes key changes that a closed tab or an earlier visit left unfinished. */
 export function useUnfinishedKeys(community: Community): void {
   useUnfinishedRoot(community);
@@ -43,6 +47,7 @@ function useUnfinishedRoot(community: Community): void {
   const isWaiting = useRef(false);
   /** The root for which this was last attempted. */
   const tried = useRef('');
+  const isReported = useRef(false);
 
   const finish = useEffectEvent(async () => {
     if (!access || !canRefound) return;
@@ -58,7 +63,8 @@ function useUnfinishedRoot(community: Community): void {
       const isDone = await refound({ keep: [], exclude: [], resumeOnly: true });
       if (isDone) toast({ title: translate(TEXTS.resumed), description: translate(TEXTS.resumedHint) });
     } catch (error) {
-      toastFailure(translate(TEXTS.resumeFailed), error);
+      if (!isReported.current) toastFailure(translate(TEXTS.resumeFailed), error);
+      isReported.current = true;
     }
   });
   const check = useEffectEvent(async () => {
@@ -72,6 +78,14 @@ function useUnfinishedRoot(community: Community): void {
     start();
     return subscribeRefoundJournals(start);
   }, [canRefound, community]);
+  useEffect(
+    () =>
+      every(RETRY_MS, () => {
+        tried.current = '';
+        check().catch(() => {}); // Tries again after the next pause.
+      }),
+    [],
+  );
 }
 
 function useUnfinishedChannelKeys(community: Community): void {

@@ -1,8 +1,5 @@
 import { newScopeCursor, OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
 
-/** Whether the cursor comes from a clock that was ahead. Newer messages would count as read. */
-export const isAhead = ({ newest }: ScopeCursor, nowSecs: number): boolean => newest > nowSecs + OVERLAP_SECS;
-
 /** Marks a gap: the live subscription has left out messages before `untilSecs`, but none since. */
 export function withHole(cursor: ScopeCursor, untilSecs: number, nowSecs: number): ScopeCursor {
   const { bridge, newest } = cursor;

@@ -12,7 +12,7 @@ import { communityStore } from '../store/community-store.ts';
 import { clearChannelSyncContexts } from './channel-sync-topics.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
-import type { ChannelRoundOptions } from './types.ts';
+import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const BACKGROUND = { bridgePages: 10, olderPages: 4, inBackground: true };
@@ -35,7 +35,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-const sync = (options: ChannelRoundOptions, channel = general.channel(0n)) => {
+const sync = (options: ChannelRoundOptions, channel: ChannelSyncContext['channel'] = general.channel(0n)) => {
   const { community } = freshCommunity('Harbour', general.member.pubkey, []);
   const context = {
     nostr: pool,
@@ -43,6 +43,11 @@ const sync = (options: ChannelRoundOptions, channel = general.channel(0n)) => {
     channel,
   };
   return syncChannelRound(context, new AbortController().signal, options);
+};
+const beginVisit = async () => {
+  clearStreamAuthState();
+  await pool.close();
+  pool = openPool();
 };
 const storedCount = async () => (await communityStore(general.communityIdHex).count([{ kinds: [9] }])).count;
 const cursor = () => loadScopeCursor(`${general.idHex}|${relay.url}`);
@@ -56,11 +61,8 @@ test('a refused login is not mistaken for the first message of the channel', asy
   relay.cut();
   await sync(BACKGROUND).catch(() => {}); // The relay doesn't say anything conclusive.
   expect(await cursor()).toMatchObject({ exhausted: false });
-  // The next visit.
-  clearStreamAuthState();
-  await pool.close();
   relay.script();
-  pool = openPool();
+  await beginVisit();
   await sync(BACKGROUND);
   await expect.poll(storedCount).toBe(120);
 });
@@ -71,26 +73,34 @@ test('a channel whose relay refused the login is shown as empty, but not recorde
   expect(await cursor()).toMatchObject({ newest: 0, exhausted: false });
 });
 
-test('a relay that refuses one of several keys is only read from the start again once it accepts that key', async () => {
-  const channel = general.channel(1n, 0n);
-  for (const [index, epoch] of [0n, 1n, 1n, 1n].entries()) {
-    relay.add(general.wrap(await general.seal(`${index}`, { epoch }), { epoch, at: NOW - 1_000 + index }));
-  }
-  const visit = async () => {
-    clearStreamAuthState();
-    await pool.close();
-    pool = openPool();
-    const before = relay.received.length;
-    await sync(BACKGROUND, channel);
-    const filters = relay.received
-      .slice(before)
-      .flatMap(([type, , ...rest]) => (type === 'REQ' ? (rest as NostrFilter[]) : []));
-    return filters.some(({ authors, since }) => authors && since === undefined);
+test('a relay that refuses the login of a former key is only read from the beginning again once it accepts it', async () => {
+  const retiredAt = NOW - 4 * 86_400;
+  const channel = { ...general.channel(), streams: [{ ...general.stream(0n), retiredAt }, general.stream(1n)] };
+  const send = async (count: number, latest: number, epoch: bigint) => {
+    const messages = await Promise.all(
+      Array.from({ length: count }, (_, index) => general.seal(`${index}`, { epoch })),
+    );
+    relay.add(...messages.map((message, index) => general.wrap(message, { at: latest - 60 * index, epoch })));
   };
-  const refused = general.stream(0n).group.pk;
-  relay.script({ refuseLogins: ({ pubkey }) => (pubkey === refused ? 'restricted: unknown' : undefined) });
-  const isReadAgain = [await visit(), await visit(), await visit()];
-  expect([isReadAgain, await storedCount()]).toEqual([[true, false, false], 3]);
-  relay.script({ refuseLogins: undefined });
-  expect([await visit(), await storedCount()]).toEqual([true, 4]);
+  const former = general.stream(0n).group.pk;
+  relay.script({ refuseLogins: ({ pubkey }) => (pubkey === former ? 'restricted: unknown key' : undefined) });
+  // Long answers show that short ones are complete.
+  await send(60, NOW, 2n);
+  await sync(BACKGROUND, general.channel(2n));
+  await send(10, retiredAt, 0n);
+  await send(10, NOW, 1n);
+  const visit = async () => {
+    await beginVisit();
+    await sync(BACKGROUND, channel);
+  };
+  await visit();
+  expect(await storedCount()).toBe(70);
+  const { length } = relay.received;
+  await visit();
+  const filters = relay.received.slice(length).flatMap(([type, , ...rest]) => (type === 'REQ' ? rest : []));
+  const isFromTop = ({ authors, since }: NostrFilter) => authors !== undefined && since === undefined;
+  expect((filters as NostrFilter[]).filter(isFromTop)).toEqual([]);
+  relay.script();
+  await visit();
+  expect(await storedCount()).toBe(80);
 });

@@ -1,14 +1,14 @@
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
+import { mergeScopeCursor } from './merge-scope-cursors.ts';
 import { OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
-import { isAhead } from './merge-scope-cursors.ts';
-import { loadScopeCursor } from './scope-cursor-store.ts';
-import { resetScopeCursor, updateScopeCursor } from './update-scope-cursor.ts';
+import { loadScopeCursor, scopeCursors } from './scope-cursor-store.ts';
+import { resetScopeCursor } from './update-scope-cursor.ts';
 import type { Throttle } from './throttle.ts';
 import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
 import type { IntakeOptions, WrapIntake } from './wrap-intake.ts';
@@ -48,6 +48,7 @@ export class RelayWalk {
   readonly #round: RoundSetup;
   readonly #scope: string;
   #start: ScopeCursor;
+  readonly #startMs = steadyMs();
   /** The newest second that was read. */
   #top = 0;
   readonly #hidden = new Set<string>();
@@ -65,7 +66,7 @@ export class RelayWalk {
     const { context, reopen, streams } = round;
     const scope = `${context.channel.idHex}|${relay}`;
     const stored = await loadScopeCursor(scope);
-    const isUsable = !reopen && stored?.streams === streams && !isAhead(stored, nowSeconds());
+    const isUsable = !reopen && stored?.streams === streams;
     // The first round on a device without messages may have been interrupted by new keys.
     const reset = () => resetScopeCursor(scope, streams, { reopen: reopen || stored?.reopen === true });
     return new RelayWalk(relay, round, scope, isUsable ? stored : await reset());
@@ -221,6 +222,7 @@ export class RelayWalk {
     const isBulk = round.inBackground || this.#isFlooded;
     const pool = isBulk ? patientPool(nostr, 'bulk') : isPatient ? patientPool(nostr) : nostr;
     const pages = await pageChannelHistory(pool, [this.relay], channel, signal, {
+      // Once the relay accepts their logins, former streams that it has hidden are read as well.
       freezeRetired: this.#start.exhausted && !this.#start.hidden,
       inBackground: round.inBackground,
       onPage,
@@ -247,9 +249,12 @@ export class RelayWalk {
 
   async #save(patch: ScopeCursorPatch): Promise<void> {
     const { signal, intake, streams } = this.#round;
-    // Wraps that weren't stored have to be read again.
-    if (signal.aborted || intake.storeFailed) return;
-    this.cursor = await updateScopeCursor(this.#scope, { ...patch, streams, hidden: [...this.#hidden] });
+    if (signal.aborted) return;
+    const answer = { relays: [this.relay], askedMs: this.#startMs, isStored: !intake.storeFailed };
+    const move = (cursor?: ScopeCursor) => mergeScopeCursor(cursor, { ...patch, streams, hidden: [...this.#hidden] });
+    const cursor = await scopeCursors.advance(this.#scope, answer, move);
+    // If the relay has hidden messages, this round still ends as usual, and the next one reads the same again.
+    if (answer.isStored) this.cursor = cursor ?? move(this.cursor);
   }
 }
 

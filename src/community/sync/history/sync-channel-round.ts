@@ -1,6 +1,5 @@
 // Updates channels in rounds. Each relay is read separately with its own cursor, so that a slow, unreachable or
 // incomplete one doesn't affect others, and continues where it stopped.
-import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { channelCursorScope, channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
@@ -14,7 +13,7 @@ import { prepareStreams } from '../keys/derive-stream-keys.ts';
 import { channelNameIn } from '../channels/local-name.ts';
 import { channelQueryRelays, channelStreamsSignature, unopenedChannels } from './channel-sources.ts';
 import { RelayWalk } from './relay-walk.ts';
-import { isAhead, joinScopeCursors } from './merge-scope-cursors.ts';
+import { joinScopeCursors } from './merge-scope-cursors.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 import { resetScopeCursor, updateScopeCursor } from './update-scope-cursor.ts';
 import { type Throttle, throttled } from './throttle.ts';
@@ -190,7 +189,7 @@ async function openChannelCursor(
   checkedChannels.add(channel.idHex);
   const isEmpty = !isKnown && (await queryChannelPage(community.idHex, channel.idHex, { limit: 1 })).length === 0;
   const reopen = !cursor || isEmpty;
-  const isNew = reopen || cursor.streams !== streams || isAhead(cursor, nowSeconds());
+  const isNew = reopen || cursor.streams !== streams;
   // Keeps the channel from counting as empty until a relay has answered.
   if (isNew) await resetScopeCursor(channel.idHex, streams, { reopen: true });
   return { isNew, reopen, hadGap: !isNew && cursor.bridge !== undefined };

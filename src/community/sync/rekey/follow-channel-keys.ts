@@ -1,14 +1,14 @@
 // Checks for new keys of private channels and saves them.
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { groupRekeyChunks } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, Community, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { loadScopeCursor } from '../history/scope-cursor-store.ts';
-import { updateScopeCursor } from '../history/update-scope-cursor.ts';
+import { mergeScopeCursor } from '../history/merge-scope-cursors.ts';
+import { loadScopeCursor, scopeCursors } from '../history/scope-cursor-store.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
 import type { ChannelCut, CommunityListEntry } from '../list/types.ts';
 import { epochsFrom, findChannelKeys } from './adopt-channel-keys.ts';
@@ -94,7 +94,7 @@ async function readAnnouncements(
     const cursorAt = (relay: string) => channelRekeyScope(idHex, part > 0 ? `${signature}/${part}` : signature, relay);
     rows.push(...(await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal)).rows);
   }
-  const startSecs = nowSeconds();
+  const [startSecs, askedMs] = [nowSeconds(), steadyMs()];
   const olderScope = channelRekeyScope(idHex, signature, 'older roots');
   const { newest = 0 } = (await loadScopeCursor(olderScope)) ?? {};
   if (older.length === 0 || Math.abs(startSecs - newest) < OLDER_INTERVAL_SECS) return rows;
@@ -104,7 +104,9 @@ async function readAnnouncements(
     rows.push(...reading.rows);
     isWhole &&= reading.wholeRelays.length === relays.length;
   }
-  if (isWhole) await updateScopeCursor(olderScope, { newest: startSecs });
+  if (!isWhole) return rows;
+  const answer = { relays, askedMs, isStored: true };
+  await scopeCursors.advance(olderScope, answer, (stored) => mergeScopeCursor(stored, { newest: startSecs }));
   return rows;
 }
 

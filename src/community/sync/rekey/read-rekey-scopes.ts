@@ -1,10 +1,11 @@
 // Reads announcements of new keys. They are stored on the device, so that each is read and opened only once.
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { rekeyPassName } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import type { ReadAnswer } from '#src/core/relay/read-positions.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { type RekeyChunk, parseRekeyRumor } from '#src/community/protocol/blobs/rekey-rumor.ts';
@@ -13,8 +14,8 @@ import type { Community, Epoch, Hex64, OpenedRumorRow, PlainRumor, StreamKey } f
 import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
 import { sortWraps } from '../control/planes/open-wraps.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
-import { loadScopeCursor } from '../history/scope-cursor-store.ts';
-import { updateScopeCursor } from '../history/update-scope-cursor.ts';
+import { mergeScopeCursor } from '../history/merge-scope-cursors.ts';
+import { loadScopeCursor, scopeCursors } from '../history/scope-cursor-store.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../store/seen-wraps.ts';
@@ -80,6 +81,7 @@ async function readRelay(
 ): Promise<RelayAnswer> {
   const keys = scopes.flatMap((scope) => scope.keys);
   const client = pool.relay(relay);
+  const askedMs = steadyMs();
   const plans = await Promise.all(scopes.map((scope) => planReading(scope, relay)));
   const filters = plans.map(({ filter }) => filter);
   /** Streams of which the relay may have hidden something. */
@@ -113,7 +115,7 @@ async function readRelay(
         signal,
       });
       const isHidden = filter.authors.some((pubkey) => hidden.has(pubkey));
-      if (isWhole && isKept && !isHidden) await noteWhole(plan);
+      if (isWhole && !isHidden) await noteWhole(plan, { relays: [relay], askedMs, isStored: isKept });
       return isWhole;
     }),
   );
@@ -189,9 +191,9 @@ async function notePage({ cursor, pass, stopsAtKnown }: ReadingPlan, until: numb
   if (cursor !== undefined && !stopsAtKnown) await writeFolded(rekeyPassName(cursor), { ...pass, until });
 }
 
-async function noteWhole({ cursor, pass }: ReadingPlan): Promise<void> {
+async function noteWhole({ cursor, pass }: ReadingPlan, answer: ReadAnswer): Promise<void> {
   if (cursor === undefined) return;
-  await updateScopeCursor(cursor, { newest: pass.began });
+  await scopeCursors.advance(cursor, answer, (stored) => mergeScopeCursor(stored, { newest: pass.began }));
   if (await readFolded(rekeyPassName(cursor))) await deleteFolded(rekeyPassName(cursor));
 }
 

@@ -2,13 +2,13 @@
 import type { KvStore } from '#src/core/contracts/store.ts';
 import {
   CHANNEL_SEALS_PREFIX,
+  FORMER_CONTROL_READS,
   FORMER_GUESTBOOK_MARKS_PREFIX,
   FORMER_JUNK_WRAPS,
   FORMER_SEEN_WRAPS,
   foldedKey,
   guestbookMarksPrefix,
   JUNK_WRAPS_PREFIX,
-  PLANE_FLOORS,
   QUARANTINE_PREFIX,
   scopeCursorName,
   SEEN_WRAPS_PREFIX,
@@ -41,7 +41,7 @@ const SWEEP_MEMOS = [
   JUNK_WRAPS_PREFIX,
   foldedKey(FORMER_SEEN_WRAPS),
   foldedKey(FORMER_JUNK_WRAPS),
-  foldedKey(PLANE_FLOORS),
+  foldedKey(FORMER_CONTROL_READS),
   GUESTBOOK_CURSORS,
 ];
 

@@ -9,6 +9,7 @@ import { invitesCursorName, invitesProgressName } from '#src/core/names/kv-prefi
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { type ReadAnswer, ReadPositions } from '#src/core/relay/read-positions.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { openSecret, sealSecret } from '#src/core/vault/vault.ts';
@@ -84,18 +85,20 @@ async function forgetInvite(pubkey: Pubkey, wrapId: string): Promise<void> {
   await noteOpenedWrap(pubkey, wrapId);
 }
 
+/** By account, the date of the newest wrap. */
+const cursors = new ReadPositions<number>({ nameOf: invitesCursorName, newestOf: (newest) => newest });
+
 /** The time from which relays are queried. Wraps are backdated randomly, so the last days are always read again. */
 export async function readInvitesCursor(pubkey: Pubkey): Promise<number> {
-  const newest = (await readFolded<number>(invitesCursorName(pubkey))) ?? 0;
+  const newest = (await cursors.load(pubkey)) ?? 0;
   return Math.max(0, newest - GIFT_WRAP_JITTER_SECS);
 }
 
 /** Never moves the cursor back or into the future, because a single wrap with a future date would hide all others. */
-export async function saveInvitesCursor(pubkey: Pubkey, newestCreatedAt: number): Promise<void> {
+export async function saveInvitesCursor(pubkey: Pubkey, answer: ReadAnswer, newestCreatedAt: number): Promise<void> {
   const newest = Math.min(newestCreatedAt, nowSeconds());
-  const known = (await readFolded<number>(invitesCursorName(pubkey))) ?? 0;
-  if (newest <= known) return;
-  await writeFolded(invitesCursorName(pubkey), newest);
+  if (newest <= ((await cursors.load(pubkey)) ?? 0)) return;
+  if ((await cursors.advance(pubkey, answer, (known = 0) => Math.max(known, newest))) === undefined) return;
   // Relays aren't asked for these wraps any more.
   await storeOf(pubkey).remove([{ kinds: [GIFT_WRAP_KIND], until: newest - GIFT_WRAP_JITTER_SECS - 1 }]);
 }

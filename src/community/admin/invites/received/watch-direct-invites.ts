@@ -1,5 +1,5 @@
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { every, nowSeconds, sleep } from '#src/core/clock.ts';
+import { every, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -110,6 +110,7 @@ export async function fetchDirectInvites(
     readInvitesProgress(pubkey),
     fetchOwnInboxRelays(pool, pubkey),
   ]);
+  const askedMs = steadyMs();
   let newest = 0;
   const outcome = await readMail(pool, {
     relays,
@@ -125,7 +126,7 @@ export async function fetchDirectInvites(
     },
   });
   await saveInvitesProgress(pubkey, memo);
-  if (outcome === 'whole') await saveInvitesCursor(pubkey, newest);
+  if (outcome === 'whole') await saveInvitesCursor(pubkey, { relays, askedMs, isStored: true }, newest);
   return outcome === 'unfinished';
 }
 

@@ -1,4 +1,6 @@
 // Tracks how far a guestbook has been read on one relay. All times are relay time, in seconds.
+import { planeReadName } from '#src/core/names/kv-prefixes.ts';
+import { ReadPositions } from '#src/core/relay/read-positions.ts';
 
 /** A backward walk from `until`, by default now, to `since`. */
 export interface GuestbookPass {
@@ -19,6 +21,12 @@ export interface GuestbookCursor {
 const OVERLAP_SECS = 3_600;
 const WHOLE_READ_INTERVAL_SECS = 86_400;
 const SPARED_SECS = 3_600;
+
+export const guestbookCursors = new ReadPositions<GuestbookCursor>({
+  nameOf: planeReadName,
+  newestOf: ({ cursor, wholeAt = 0 }) => Math.max(cursor, wholeAt),
+  parse: parseGuestbookCursor,
+});
 
 export function planGuestbookPass(stored: GuestbookCursor | undefined, nowSecs: number): GuestbookPass {
   if (stored?.pass) return stored.pass;
@@ -50,7 +58,7 @@ export const readWholeLater = (cursor: GuestbookCursor): GuestbookCursor => ({
   wholeAt: cursor.cursor - WHOLE_READ_INTERVAL_SECS + SPARED_SECS,
 });
 
-export function parseGuestbookCursor(value: unknown): GuestbookCursor | undefined {
+function parseGuestbookCursor(value: unknown): GuestbookCursor | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { cursor, pass, wholeAt } = value as Partial<GuestbookCursor>;
   const numbers = [cursor, wholeAt ?? 0, pass?.since ?? 0, pass?.until ?? 0, pass?.began ?? 0];

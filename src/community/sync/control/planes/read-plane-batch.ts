@@ -6,14 +6,13 @@ import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
-import { planeReadName } from '#src/core/names/kv-prefixes.ts';
 import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { cryptoWorkerCount } from '#src/core/relay/crypto-workers.ts';
 import { patientPool, relayWith } from '#src/core/relay/patient-relay.ts';
+import type { ReadAnswer } from '#src/core/relay/read-positions.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { mayHideStream } from '#src/core/relay/relay-logins.ts';
-import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -27,9 +26,9 @@ import { showAfterKeyCheck, showFirstEntries } from '../../wire/check-keys.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import {
   type GuestbookCursor,
+  guestbookCursors,
   type GuestbookPass,
   nextGuestbookCursor,
-  parseGuestbookCursor,
   planGuestbookPass,
   readWholeLater,
 } from './guestbook-cursor.ts';
@@ -37,7 +36,7 @@ import { prepareToFold } from '../folding/control-folder.ts';
 import { type ArrivingControl, arrivingControl } from './arriving-control.ts';
 import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
-import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
+import { controlAnchor, noteControlRead } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
 import {
   isControlMissing,
@@ -103,7 +102,7 @@ export async function readPlaneBatch(
   scopes: readonly PlaneScope[],
   onHaste?: () => void,
 ): Promise<ReadonlyMap<string, PlaneOutcome>> {
-  await Promise.all([planeFloorsReady(), junkWrapsReady()]);
+  await junkWrapsReady();
   // Control entries first, because nothing can be rendered without them, and a guestbook can be long.
   const inOrder = scopes.toSorted((a, b) => Number(b.plane === 'control') - Number(a.plane === 'control'));
   const reads = await Promise.all(inOrder.map(planRead));
@@ -168,11 +167,11 @@ async function planRead(scope: PlaneScope): Promise<ScopeRead> {
   };
   if (scope.plane === 'control') {
     if (isEmpty) noteControlMissing(scope.scope, true);
-    const anchor = scope.exhaustive || isEmpty ? undefined : controlAnchor(scope.scope);
+    const anchor = scope.exhaustive || isEmpty ? undefined : await controlAnchor(scope.scope);
     const since = anchor === undefined ? {} : { since: Math.max(0, anchor - OVERLAP_SECS) };
     return { ...read, filter: { ...filter, ...since }, junkCount: 0 };
   }
-  const stored = isEmpty ? undefined : parseGuestbookCursor(await readFolded(planeReadName(scope.scope)));
+  const stored = isEmpty ? undefined : await guestbookCursors.load(scope.scope);
   const pass = planGuestbookPass(stored, nowSeconds());
   const bounds = { ...(pass.since > 0 && { since: pass.since }), ...(pass.until && { until: pass.until }) };
   return { ...read, filter: { ...filter, ...bounds }, pass, cursor: stored, junkCount: 0 };
@@ -190,7 +189,7 @@ async function holdsNothing({ communityIdHex, groups, plane, refounded }: PlaneS
 }
 
 async function readBatch(relay: RelayClient, url: string, reads: readonly ScopeRead[]): Promise<void> {
-  const startedSecs = nowSeconds();
+  const [startedSecs, askedMs] = [nowSeconds(), steadyMs()];
   for (const read of reads) {
     read.junkCount = 0;
     if (read.scope.plane === 'control') setControlStatus(read.scope.scope, undefined);
@@ -248,8 +247,9 @@ async function readBatch(relay: RelayClient, url: string, reads: readonly ScopeR
 
     read.isTruncated = walk.isTruncated;
     read.isReached = walk.total > 0 || scope.groups.some(({ pk }) => !mayHideStream(url, pk));
-    if (scope.plane === 'control') settleControl(read, firstPage, startedSecs, walk.total);
-    else await settleWalk(read, walk);
+    const answer = { relays: [url], askedMs, isStored: !read.storeFailed };
+    if (scope.plane === 'control') await settleControl(read, answer, firstPage, startedSecs, walk.total);
+    else await settleWalk(read, answer, walk);
     announceNews(read);
   }
   void askIfShown(relay, reads);
@@ -333,32 +333,35 @@ async function store(
   return isStored;
 }
 
-function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number, total: number): void {
-  const { filter, fresh, isReached, isTruncated, junkCount, scope, storeFailed } = read;
+async function settleControl(
+  read: ScopeRead,
+  answer: ReadAnswer,
+  firstPage: readonly NostrEvent[],
+  startedSecs: number,
+  total: number,
+): Promise<void> {
+  const { filter, fresh, isReached, isTruncated, junkCount, scope } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
   // Another relay may have sent the same entries before. Damaged copies aren't marked as junk.
   const hasEntries = fresh.size > 0 || firstPage.some((wrap) => !isJunkWrap(wrap) && eventIdMatches(wrap));
   if (hasEntries) noteControlMissing(scope.scope, false);
   noteControlAnswer(scope.scope, hasEntries || (filter.since === undefined ? false : undefined));
-  // Rows that couldn't be stored have to be requested again.
-  if (!isReached || storeFailed || scope.isOver?.()) return;
-  // An entry dated in the future must not hide those that arrive before that date.
-  const dates = firstPage.map(({ created_at }) => Math.min(created_at, startedSecs));
-  const newest = dates.reduce((latest, date) => Math.max(latest, date), 0);
+  if (!isReached || scope.isOver?.()) return;
   const isWhole = filter.since === undefined;
-  noteControlRead(scope.scope, { isWhole, isTruncated, newest, startedSecs, count: total - junkCount });
+  await noteControlRead(scope.scope, answer, { isWhole, isTruncated, startedSecs, count: total - junkCount });
 }
 
 async function settleWalk(
   read: ScopeRead,
+  answer: ReadAnswer,
   { isSpared, stoppedAt }: PlaneWalkResult & { readonly isSpared?: boolean },
 ): Promise<void> {
-  const { cursor, isReached, pass, scope, storeFailed } = read;
-  if (isReached && !storeFailed && pass) {
-    const next = nextGuestbookCursor(cursor, pass, stoppedAt);
-    await writeFolded(planeReadName(scope.scope), isSpared && !next.pass ? readWholeLater(next) : next);
-  }
-  const isFinished = stoppedAt === undefined && !storeFailed;
+  const { cursor, isReached, pass, scope } = read;
+  if (!pass) return;
+  const end = nextGuestbookCursor(cursor, pass, stoppedAt);
+  const next = isSpared && !end.pass ? readWholeLater(end) : end;
+  const isNoted = isReached && (await guestbookCursors.advance(scope.scope, answer, () => next)) !== undefined;
+  const isFinished = stoppedAt === undefined && isNoted;
   setWalkStatus(scope.scope, isReached ? isFinished : undefined);
   read.isReached = isReached && isFinished;
   read.isTruncated = isReached && !isFinished;

@@ -3,6 +3,7 @@
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { areAnswersRefuted } from '#src/core/relay/relay-logins.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -12,7 +13,6 @@ import { asStoredRumor } from '../../store/community-store.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { controlArrivals } from './arriving-control.ts';
 import { resetJunkWraps } from './junk-wraps.ts';
-import { resetPlaneFloors } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
 import { resetPlaneStatus } from './plane-status.ts';
 import { forgetOpenedPlaneWraps, type PlaneOutcome, readPlaneBatch } from './read-plane-batch.ts';
@@ -48,8 +48,8 @@ export async function readPlaneScopes(
   registerExitReset('plane reads', resetPlaneReads);
   const read = async (scope: PlaneScope): Promise<readonly OpenedRumorRow[]> => {
     const { maxAgeMs } = scope;
-    const ageMs = steadyMs() - (wholeMs.get(scope.scope) ?? -Infinity);
-    if (ageMs < (maxAgeMs ?? 0)) {
+    const readMs = wholeMs.get(scope.scope) ?? -Infinity;
+    if (steadyMs() - readMs < (maxAgeMs ?? 0) && !areAnswersRefuted(relay, readMs)) {
       scope.onReached?.();
       return [];
     }
@@ -84,7 +84,6 @@ function resetPlaneReads(): void {
   openBatches.clear();
   running.clear();
   wholeMs.clear();
-  resetPlaneFloors();
   resetPlaneStatus();
   resetJunkWraps();
   forgetOpenedPlaneWraps();
