@@ -64,6 +64,7 @@ const buildScript = (dir: string, entry: string, fileName: string, options: Pick
         input: entry,
         output: { format: 'iife', entryFileNames: fileName },
         transform: { define: { 'import.meta': '{}' } },
+        checks: { bundlerTimings: false },
       },
     },
   });
@@ -193,7 +194,7 @@ export default defineConfig({
       treeshake: { manualPureFunctions: ['_poly1305_aead'] },
       // Lazily loaded modules may be in the same file as others. The compiler has already evaluated the directives that
       // exclude files.
-      checks: { ineffectiveDynamicImport: false, moduleLevelDirective: false },
+      checks: { bundlerTimings: false, ineffectiveDynamicImport: false, moduleLevelDirective: false },
     },
   },
 });

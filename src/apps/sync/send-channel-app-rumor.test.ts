@@ -19,7 +19,7 @@ test('app updates are stored with their tags, and expire with the messages of th
   const read = () => queryChannelAppState(community.idHex, channel.idHex, 'chess');
   const startSecs = nowSeconds();
   for (let move = 0; move < 20; move++) {
-    sendChannelAppRumor(sender, stateText({ move }), stateTags('chess', { info: '', summary: `${move} moves` }));
+    void sendChannelAppRumor(sender, stateText({ move }), stateTags('chess', { info: '', summary: `${move} moves` }));
   }
   await vi.waitFor(async () => expect(await read()).toHaveLength(20));
   const rows = (await read()).toSorted((a, b) => a.ms - b.ms);

@@ -1,6 +1,4 @@
 import { nowMs } from '#src/core/clock.ts';
-import { syncLog } from '#src/core/debug/sync-log.ts';
-import { reasonOf } from '#src/core/reason-of.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
 import { resolveWriterBinding } from '#src/community/sync/keys/writer-binding.ts';
@@ -11,9 +9,14 @@ import { requireShortEnough, WRITERS_ONLY } from '#src/community/sync/send/send-
 
 /**
  * Sends an app's message through the outbox, like everything written in the channel. Throws immediately with the reason
- * if it can't be sent, because apps don't wait for an answer. It isn't dated before `minMs`.
+ * if it can't be sent, because apps don't wait for an answer; rejects if it isn't signed. It isn't dated before `minMs`.
  */
-export function sendChannelAppRumor(sender: ChannelSender, content: string, extraTags: string[][], minMs = 0): void {
+export function sendChannelAppRumor(
+  sender: ChannelSender,
+  content: string,
+  extraTags: string[][],
+  minMs = 0,
+): Promise<unknown> {
   const { channel, community, state, user } = sender;
   const kind = APP_STATE_KIND;
   const { idHex, current } = channel;
@@ -22,5 +25,5 @@ export function sendChannelAppRumor(sender: ChannelSender, content: string, extr
   const input = { kind, content, extraTags, minMs };
   const context = { channel, state, sender: user.pubkey, ms: nowMs(), writerTags: binding.tags };
   requireShortEnough(buildChannelRumor(input, context));
-  sendChannelMessage(sender, input).catch((error) => syncLog('apps', `an update was not sent: ${reasonOf(error)}`));
+  return sendChannelMessage(sender, input);
 }

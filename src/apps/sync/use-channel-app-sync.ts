@@ -9,6 +9,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
 import { channelRulesFor, isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import { isAuthorOpen } from '#src/community/protocol/rules/old-key-rule.ts';
 import { isSearchStuck } from '#src/community/sync/control/planes/former-guestbooks.ts';
@@ -17,6 +18,7 @@ import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-his
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { storedOldKeyRules } from '#src/community/sync/opening/late-rows.ts';
 import { mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
+import { toastUndone } from '#src/community/sync/send/toast-undone.ts';
 import { useChannelSender } from '#src/community/sync/send/use-channel-sender.ts';
 import { queryChannelAppState } from '#src/community/sync/store/app-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
@@ -102,7 +104,7 @@ export function useChannelAppSync(
     maxAdding: MAX_ADDING,
     announce(advert) {
       try {
-        if (sender) sendChannelAppRumor(sender, encodePeerAdvert(advert), []);
+        if (sender) sendChannelAppRumor(sender, encodePeerAdvert(advert), []).catch(() => {}); // Repeated later.
       } catch {
         // Users who may not write here can only receive.
       }
@@ -122,7 +124,10 @@ export function useChannelAppSync(
       // are ignored.
       const latestMs = Math.max(minMs.current, rows.at(-1)?.ms ?? 0);
       minMs.current = latestMs < nowMs() + MAX_AHEAD_SECS * 1_000 ? latestMs + 1 : 0;
-      sendChannelAppRumor(sender, stateText(payload), stateTags(sessionId, notes), minMs.current);
+      const tags = stateTags(sessionId, notes);
+      sendChannelAppRumor(sender, stateText(payload), tags, minMs.current).catch((error) =>
+        toastUndone(error, { kind: APP_STATE_KIND, tags }),
+      );
     },
   };
 }

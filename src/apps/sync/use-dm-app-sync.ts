@@ -1,15 +1,14 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
-import { syncLog } from '#src/core/debug/sync-log.ts';
 import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
 import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
-import { reasonOf } from '#src/core/reason-of.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
 import { requireShortEnough } from '#src/community/sync/send/send-refusals.ts';
+import { toastUndone } from '#src/community/sync/send/toast-undone.ts';
 import { splitPeerKey } from '#src/dm/conversation-key.ts';
 import { useDm17Conversation } from '#src/dm/conversation/use-dm17-conversation.ts';
 import { appPeersOf, subscribeAppPeers } from '#src/dm/inbox/app-peers.ts';
@@ -75,7 +74,7 @@ export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, session
       const tags = [...dm17ExternalContentTags(peers, sessionId, { ...notes, expiresAt: nowSeconds() }), ['ms', '999']];
       requireShortEnough(buildDmRumor({ kind: APP_UPDATE_KIND, content, tags, pubkey: self }));
       sendWebxdc(sessionId, content, { ...notes, lastUpdateSecs: updates.at(-1)?.createdAt }).catch((error) =>
-        syncLog('apps', `an update was not sent: ${reasonOf(error)}`),
+        toastUndone(error, { kind: APP_UPDATE_KIND, tags }),
       );
     },
   };

@@ -43,7 +43,7 @@ export async function deliverDm(delivery: DmDelivery, { id, peers, rumors }: DmO
   }
 }
 
-/** Takes back a reaction or a deletion that the user refused to sign. */
+/** Takes back a reaction, a deletion or an app's update that the user refused to sign. */
 async function undo({ id, rumors, viewer }: DmOutboxEntry, reason: unknown): Promise<void> {
   removeDmOutboxEntry(id);
   toastUndone(reason, rumors[0]!);

@@ -13,7 +13,7 @@ import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { nextTask } from '#src/core/store/next-task.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import { joinPeerKey } from '../conversation-key.ts';
-import { isMessageKind } from '../protocol/kinds.ts';
+import { APP_UPDATE_KIND, isMessageKind } from '../protocol/kinds.ts';
 import type { DmConversationKey, DmSendStatus } from '../types.ts';
 import type { DmOutboxEntry } from './types.ts';
 
@@ -81,9 +81,9 @@ export const isOverdue = ({ rumors, state }: DmOutboxEntry): boolean =>
 export const isUnseenMessage = ({ replaces, rumors }: DmOutboxEntry): boolean =>
   !replaces && isMessageKind(rumors[0]!.kind);
 
-/** Reactions and deletions take effect on this device at once and have no retry button. */
+/** Reactions, deletions and updates of apps take effect on this device at once and have no retry button. */
 export const isQuietChange = ({ rumors }: DmOutboxEntry): boolean =>
-  [DELETION_KIND, REACTION_KIND].includes(rumors[0]!.kind);
+  [DELETION_KIND, REACTION_KIND, APP_UPDATE_KIND].includes(rumors[0]!.kind);
 
 /** Results of `asShown`, so that overdue messages keep their identity. */
 const lasting = new WeakMap<DmOutboxEntry, DmOutboxEntry>();

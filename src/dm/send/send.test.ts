@@ -32,7 +32,14 @@ import { discardDm, retryDm, watchDmOutbox } from './send-dm.ts';
 import type { Dm17RumorRow } from '../types.ts';
 import type { DmDelivery } from './types.ts';
 import { countUnsentDms, discardUnsentDms } from './unsent-dms.ts';
-import { type DmWriter, writeDeletion, writeEdit, writeMessage, writeReaction } from './write-in-conversation.ts';
+import {
+  type DmWriter,
+  writeAppUpdate,
+  writeDeletion,
+  writeEdit,
+  writeMessage,
+  writeReaction,
+} from './write-in-conversation.ts';
 
 let home: TestRelay;
 let away: TestRelay;
@@ -307,6 +314,21 @@ test.each<[string, () => Promise<never>, (() => Promise<never>) | undefined, str
   await expect.poll(() => readBy(me, bo)).toEqual(left);
   expect(await readBy(bo, me)).toEqual(left);
   expect(titles).toEqual(notices);
+});
+
+test.each<[string, (writer: DmWriter) => void, string]>([
+  [
+    'a reaction',
+    (writer) => writeReaction(writer, { id: 'a'.repeat(64), kind: 14 }, '+', []),
+    "Your reaction wasn't sent",
+  ],
+  ['a move in a mini-app', (writer) => writeAppUpdate(writer, 'chess', '{}'), "What you did in the app wasn't sent"],
+])('%s that the signer refuses is taken back, with a notice', async (_, write, notice) => {
+  const titles: unknown[] = [];
+  onTestFinished(presentToasts({ show: ({ title }) => void titles.push(title), dismiss: () => {} }));
+  write(writerTo([bo], { method: 'bunker', signer: signerThat(() => Promise.reject(new Error('declined'))) }));
+  await expect.poll(() => titles.at(-1)).toBe(notice);
+  expect(unsentTo(bo)).toEqual([]);
 });
 
 test('discardDm also deletes an unsent message where it has already arrived', async () => {

@@ -1,4 +1,7 @@
+import { translate } from '#src/i18n/translate.ts';
 import { useReactionPills } from '#src/chat/conversation/use-reaction-pills.ts';
+import { REACTION_TEXTS } from '#src/chat/timeline/fold/reactions/reaction-texts.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import type { Dm17Conversation } from '../types.ts';
 import { dm17Message } from './display-messages.ts';
@@ -15,6 +18,8 @@ export const useDmReactions = ({
     (id, { content, emojiUrl, mineEventId }) => {
       const kind = messages.find(({ rumorId }) => rumorId === id)?.kind ?? PRIVATE_MESSAGE_KIND;
       const change = mineEventId ? removeReaction(mineEventId) : react(id, kind, content, emojiUrl);
-      change.catch(() => {}); // The missing reaction shows that it wasn't sent.
+      change.catch((error) =>
+        toastFailure(translate(mineEventId ? REACTION_TEXTS.notRemoved : REACTION_TEXTS.notSent), error),
+      );
     },
   );

@@ -49,7 +49,7 @@ test('thread reply tags name the thread root and the parent once', () => {
     ['q', hex('1'), 'wss://r.example', 'ann'],
     ['p', 'ann'],
   ]);
-  expect(velkThreadReplyTags('c', 'ann', hex('1'), hex('1'))).toEqual([
+  expect(velkThreadReplyTags({ id: hex('1'), pubkey: 'ann' }, 'c')).toEqual([
     ['p', 'ann'],
     ['h', 'c'],
     ['e', hex('1'), '', 'reply'],

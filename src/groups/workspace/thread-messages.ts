@@ -9,8 +9,8 @@ import { isVelkMessageKind } from './rows/row-kinds.ts';
 
 /** `written`: the tags that the composer creates for a message in the channel. */
 export function threadReplyTags(channelId: string, parent: TimelineMessage, written: string[][]): string[][] {
-  const { id, pubkey, tags } = parent;
-  const place = velkThreadReplyTags(channelId, pubkey, id, parseNip10Reply(tags).rootId ?? id);
+  const { pubkey, tags } = parent;
+  const place = velkThreadReplyTags(parent, channelId, parseNip10Reply(tags).rootId);
   const isNew = ([name, value]: string[]) =>
     name !== 'h' && name !== 'e' && !(name === 'p' && (value === pubkey || value === undefined));
   // The author of a thread is unknown if its first message isn't loaded.

@@ -3,7 +3,7 @@ import { onDesktopWebUpdateReady, restartDesktopForWebUpdate } from '#src/core/d
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ToastAction } from '../ui/toasts/toast-action.tsx';
-import { toast } from '../ui/toasts/toast.ts';
+import { toast, type ToastHandle } from '../ui/toasts/toast.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'desktopUpdateToast.title', defaultMessage: 'Update available' },
@@ -27,6 +27,16 @@ export function DesktopUpdateToast() {
       ),
     }),
   );
-  useEffect(() => onDesktopWebUpdateReady(() => void offer()), []);
+  useEffect(() => {
+    let offered: ToastHandle | undefined;
+    const release = onDesktopWebUpdateReady(() => {
+      offered = offer();
+    });
+    return () => {
+      release();
+      // While the user logs in, this is mounted anew and offers it again.
+      offered?.dismiss();
+    };
+  }, []);
   return null;
 }

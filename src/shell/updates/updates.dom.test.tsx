@@ -12,6 +12,7 @@ import { MemoryRouter } from '../routes/memory-router.fixture.tsx';
 import { presentToasts, type Toast } from '../ui/toasts/toast.ts';
 import { AndroidUpdateGate } from './android-update-gate.tsx';
 import type { AppRelease, ReleaseAsset } from './app-releases.ts';
+import { DesktopUpdateToast } from './desktop-update-toast.tsx';
 import { VersionCheck } from './version-check.tsx';
 
 let toasts: Toast[];
@@ -69,6 +70,18 @@ test('after an update, the changes are shown once', async () => {
     [title, 'Sleep better.'],
   ]);
   expect(await start()).toEqual([]);
+});
+
+test('the desktop app offers a new version once, also after logging in has rendered the notices anew', async () => {
+  const open = new Map<string, unknown>();
+  onTestFinished(presentToasts({ show: ({ id, title }) => open.set(id, title), dismiss: (id) => open.delete(id) }));
+  vi.stubGlobal('sarvikDesktop', { isWebUpdatePending: async () => true, onWebUpdateReady: () => () => {} });
+  for (const _ of ['signed out', 'signed in']) {
+    cleanup();
+    render(<DesktopUpdateToast />);
+    await vi.waitFor(() => expect([...open.values()]).toContain('Update available'));
+  }
+  expect([...open.values()].filter((title) => title === 'Update available')).toHaveLength(1);
 });
 
 test('the Android update is installed with its announced hash, and resumes after permission was granted', async () => {

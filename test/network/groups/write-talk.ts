@@ -42,9 +42,7 @@ export function* writeTalk(
     const quoted = written.get(line.replyTo ?? '');
     const parent = written.get(line.commentOn ?? '');
     const threadTags = (above: NostrEvent) =>
-      isWorkspace
-        ? velkThreadReplyTags(groupId, above.pubkey, above.id, rootOf(above))
-        : groupThreadReplyTags(above, groupId, relay);
+      isWorkspace ? velkThreadReplyTags(above, groupId, rootOf(above)) : groupThreadReplyTags(above, groupId, relay);
     const isRewritten = line.editedTo !== undefined && !isWorkspace;
     const pictures = Array.from({ length: line.pictures ?? 0 }, (_, at) =>
       putPicture(drawPictureOf(`${line.text} ${at}`)),

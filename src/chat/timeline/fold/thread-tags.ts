@@ -57,15 +57,14 @@ export function parseSentFromThread(tags: Tags): SentFromThread | undefined {
 }
 
 export const velkThreadReplyTags = (
+  parent: { readonly id: string; readonly pubkey: string },
   channelId: string,
-  parentAuthor: string,
-  parentId: string,
-  rootId: string,
+  rootId = parent.id,
 ): string[][] => [
-  ['p', parentAuthor],
+  ['p', parent.pubkey],
   ['h', channelId],
-  ...(parentId === rootId ? [] : [['e', rootId, '', 'root']]),
-  ['e', parentId, '', 'reply'],
+  ...(parent.id === rootId ? [] : [['e', rootId, '', 'root']]),
+  ['e', parent.id, '', 'reply'],
 ];
 
 export function groupThreadReplyTags(

@@ -172,7 +172,7 @@ test('only the author of a message can set its hashtags', () => {
     { by: BEN, says: tagged(BEN, ['spam']) },
     { by: BEN, says: tagged(ANN, []) },
   );
-  expect(messageTags.get(messageTagsKey(CHAT, MESSAGE, ANN))).toEqual(['roof']);
+  expect(messageTags.get(messageTagsKey(CHAT, { id: MESSAGE, pubkey: ANN }))).toEqual(['roof']);
 });
 
 test('normalizeDialogTags returns the same tags in every language of the device', () => {

@@ -2,6 +2,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { type PlaceVerdict, channelMessageKey } from '../shared-place.ts';
@@ -63,8 +64,8 @@ export interface DialogRules {
   readonly answeredAnchors: ReadonlySet<EventId>;
 }
 
-export const messageTagsKey = (channelId: string, messageId: string, author: string): string =>
-  `${channelMessageKey(channelId, messageId)}:${author}`;
+export const messageTagsKey = (channelId: string, { id, pubkey }: Pick<TimelineMessage, 'id' | 'pubkey'>): string =>
+  `${channelMessageKey(channelId, id)}:${pubkey}`;
 
 export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRules): FoldedDialogs {
   const { isBanned, isModerator, judgePlace, provenAnchors, wasMember } = rules;
@@ -97,7 +98,10 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
       case 'message-tags':
         if (judgePlace(entry.source) !== 'shared') break;
         if (author !== entry.messageAuthor && !isModerator(author)) break;
-        messageTags.set(messageTagsKey(entry.source, entry.id, entry.messageAuthor), normalizeDialogTags(entry.tags));
+        messageTags.set(
+          messageTagsKey(entry.source, { id: entry.id, pubkey: entry.messageAuthor }),
+          normalizeDialogTags(entry.tags),
+        );
         break;
       case 'delete-dialog': {
         const { dialogAuthor, dialogId } = entry;

@@ -16,7 +16,7 @@ const NO_TAGS: readonly string[] = [];
 
 /** Hashtags added by the message's author or by staff, beyond those in the text. */
 export const directTagsOf = (message: TimelineMessage, { messageTags }: Pick<FoldedDialogs, 'messageTags'>) =>
-  messageTags.get(messageTagsKey(messageChannelId(message) ?? '', message.id, message.pubkey)) ?? NO_TAGS;
+  messageTags.get(messageTagsKey(messageChannelId(message) ?? '', message)) ?? NO_TAGS;
 
 export type TagsOfMessage = (message: TimelineMessage) => readonly string[];
 

@@ -247,14 +247,19 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
           </span>
         </span>
         <span className="line-clamp-3 text-sm text-muted-foreground">{topicDisplayDescription(topic, locale)}</span>
-        {/* While loading, it takes up the same space. */}
-        <span className={cn('mt-auto flex flex-wrap gap-x-3 text-xs text-muted-foreground', !activity && 'invisible')}>
-          <span>{formatMessage(MESSAGES.loadedMessages, { count: activity?.count ?? 0 })}</span>
-          <span>{formatMessage(MESSAGES.participants, { count: activity?.participants ?? 0 })}</span>
-          {activity && activity.latest > 0 && (
-            <span>
-              <ShortAge since={activity.latest} />
-            </span>
+        <span className="mt-auto flex flex-wrap gap-x-3 text-xs text-muted-foreground">
+          {activity ? (
+            <>
+              <span>{formatMessage(MESSAGES.loadedMessages, { count: activity.count })}</span>
+              <span>{formatMessage(MESSAGES.participants, { count: activity.participants })}</span>
+              {activity.latest > 0 && (
+                <span>
+                  <ShortAge since={activity.latest} />
+                </span>
+              )}
+            </>
+          ) : (
+            '…'
           )}
         </span>
       </button>

@@ -2,6 +2,7 @@
 import { useId, type ReactNode } from 'react';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { hslToHex } from '#src/shell/theme/colors.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -24,8 +25,9 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Classify messages and their replies without changing authors or message IDs.',
   },
 });
-/** The colour picker's value for roles without a colour. */
-const DEFAULT_PICKED = '#5865f2';
+/** Names and badges of roles without a colour have the colour of texts. */
+const themeColorHex = (): string =>
+  hslToHex(getComputedStyle(document.documentElement).getPropertyValue('--foreground'));
 
 export interface RoleNameFieldProps {
   readonly value: string;
@@ -80,7 +82,7 @@ export function RoleColorField({ color, disabled, note, onChange }: RoleColorFie
         <input
           id={id}
           type="color"
-          value={roleColorHex(color) ?? DEFAULT_PICKED}
+          value={roleColorHex(color) ?? themeColorHex()}
           disabled={disabled}
           className="size-9 flex-none rounded-md touch:size-11"
           onChange={(event) => onChange(parseColorHex(event.currentTarget.value), false)}

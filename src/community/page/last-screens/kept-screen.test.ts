@@ -20,5 +20,5 @@ test.each([
   ['a message in another channel', channelScope('yard'), false],
   ['another community', communityControlScope('velk'), false],
 ])('isTouchedBy for %s', (_, scope, isTouched) =>
-  expect(isTouchedBy(new Set([scope]), 'ostrel', 'attic')).toBe(isTouched),
+  expect(isTouchedBy(new Set([scope]), { communityId: 'ostrel', channelId: 'attic' })).toBe(isTouched),
 );

@@ -76,8 +76,13 @@ const surroundingsNow = (): string =>
 export const isStillTrue = ({ surroundings, untilMs }: KeptScreen): boolean =>
   deviceMs() < untilMs && surroundings === surroundingsNow();
 
+interface KeptPlace {
+  readonly communityId: string;
+  readonly channelId: string;
+}
+
 /** Any change to the channel or its rules invalidates the copy, because it may have removed a message. */
-export function isTouchedBy(scopes: ReadonlySet<string>, communityId: string, channelId: string): boolean {
+export function isTouchedBy(scopes: ReadonlySet<string>, { channelId, communityId }: KeptPlace): boolean {
   const channelScopes = [channelScope, channelHistoryScope].map((scopeOf) => scopeOf(channelId));
   const rules = [communityControlScope, communityGuestbookScope].map((scopeOf) => scopeOf(communityId));
   return (

@@ -37,8 +37,9 @@ export function LastScreens() {
   // Deleted messages must not reappear, not even briefly.
   const changedMs = useRef(-Infinity);
   useWireScopes((scopes) => {
-    if (isTouchedBy(scopes, communityId, channelAt(pathname, communityId) ?? '')) changedMs.current = deviceMs();
-    for (const channelId of screens.keys()) if (isTouchedBy(scopes, communityId, channelId)) screens.delete(channelId);
+    const isTouched = (channelId = '') => isTouchedBy(scopes, { communityId, channelId });
+    if (isTouched(channelAt(pathname, communityId))) changedMs.current = deviceMs();
+    for (const channelId of screens.keys()) if (isTouched(channelId)) screens.delete(channelId);
   });
   const { mutedPubkeys } = useContext(MuteListContext);
   const { hiddenIds } = useHiddenMessages();

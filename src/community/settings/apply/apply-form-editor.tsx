@@ -1,7 +1,6 @@
 import { ClipboardList, Link, ListChecks, ScrollText } from 'lucide-react';
 import { useId, useState } from 'react';
 import { getBuildConfig, isConfiguredCommunity } from '#src/core/config/build-config.ts';
-import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { baseLanguage, isSupportedLanguage } from '#src/i18n/languages.ts';
 import { type LanguageTexts, pickApplyText, RULES_TEXT_MAX } from '#src/i18n/language-texts.ts';
@@ -14,6 +13,7 @@ import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { ErrorLine } from '#src/shell/ui/status/error-line.tsx';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   normalizeRulesTexts,
@@ -326,16 +326,11 @@ function Intake({ children, disabled, edited, form, onChange }: IntakeProps) {
 function CopyApplicationLink({ address }: { readonly address: string }) {
   const { formatMessage } = useAppIntl();
   const [isCopied, setCopied] = useBriefly<true>(COPIED_MS);
-  const copy = async () => {
-    await copyText(address);
-    setCopied(true);
-  };
   return (
     <Button
       icon={<Link className="size-4" />}
       className="justify-self-start"
-      // If clipboard access is denied, the button does nothing.
-      onClick={() => void copy().catch(() => {})}
+      onClick={() => void copyOrToast(address).then((isDone) => isDone && setCopied(true))}
     >
       {formatMessage(isCopied ? COMMON_MESSAGES.copied : MESSAGES.copyLink)}
     </Button>
