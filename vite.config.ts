@@ -175,7 +175,7 @@ export default defineConfig({
     licenses(),
   ],
   define: { __BUILD_ID__: JSON.stringify(buildId), __VERSION__: JSON.stringify(packageJson.version) },
-  worker: { format: 'es' },
+  worker: { format: 'es', rolldownOptions: { checks: { bundlerTimings: false } } },
   build: {
     target: 'baseline-widely-available',
     sourcemap: true,
