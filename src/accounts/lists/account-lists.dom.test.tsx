@@ -145,7 +145,8 @@ test('search relays chosen offline survive an older list from a relay and yield 
   expect(settings.getConfig().searchRelays).toEqual(['wss://chosen.example']);
 
   network.relays[0].add(listOf('wss://later.example', nowSeconds() + 5));
-  await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example']));
+  // On a slow machine, the screens have just been refreshed for the old list, and the next refresh waits for 15 seconds.
+  await vi.waitFor(() => until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example'])));
 });
 
 test('search relays chosen on another device apply here although one relay is down', async () => {

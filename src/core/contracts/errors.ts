@@ -38,9 +38,16 @@ export class TooLargeError extends Error {
   override readonly name = 'TooLargeError';
   /** Whether relays refuse the event, or the account's remote signer can't receive it. */
   readonly limitedBy: 'relays' | 'signer';
-  constructor(limitedBy: TooLargeError['limitedBy'], message: string, options?: ErrorOptions) {
+  /** What the relays have refused. */
+  readonly event: NostrEvent | undefined;
+  constructor(
+    limitedBy: TooLargeError['limitedBy'],
+    message: string,
+    options?: ErrorOptions & { readonly event?: NostrEvent },
+  ) {
     super(message, options);
     this.limitedBy = limitedBy;
+    this.event = options?.event;
   }
 }
 

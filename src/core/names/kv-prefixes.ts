@@ -205,6 +205,8 @@ export const muteListCopyName = (pubkey: string) => `mute-pubkeys:${pubkey}`;
 export const localBlocksName = (pubkey: string) => `local-blocks:${pubkey}`;
 /** Folded: a change of a list, by event kind, that was made while one of the list's relays was silent. */
 export const madeChangeName = (pubkey: string, kind: number) => `list-change:${pubkey}:${kind}`;
+/** Folded: an account's signed follow list while it is too long for the available relays. */
+export const longFollowListName = (pubkey: string) => `long-follows:${pubkey}`;
 /** Folded: the last readable edition of an account's group list. */
 export const groupListCacheKey = (pubkey: string) => `nip29-grouplist:${pubkey}`;
 

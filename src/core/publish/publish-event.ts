@@ -18,6 +18,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { editionAddress } from '../relay/newest-editions.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
+import { isSizeRefusal } from '../relay/size-refusal.ts';
 import { recordOwnEventId } from '../store/own-events.ts';
 import { deliverEvent, deliverToFirst, type PublishTargets } from './deliver-event.ts';
 import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
@@ -100,7 +101,9 @@ export async function publishEvent(publisher: Publisher, request: PublishRequest
 export function isDateRefused(error: unknown): boolean {
   const cause = isPublishQueuedError(error) || isTooLargeError(error) ? error.cause : error;
   const reasons = cause instanceof AggregateError ? cause.errors : [cause];
-  return reasons.some((reason) => reason instanceof Error && DATE_REFUSAL.test(reason.message));
+  return reasons.some(
+    (reason) => reason instanceof Error && DATE_REFUSAL.test(reason.message) && !isSizeRefusal(reason.message),
+  );
 }
 
 /** Sends a signed event again, unchanged. */

@@ -56,5 +56,5 @@ export async function requireAcceptedSize(
     (error: unknown) => error,
   );
   if (!refusal || !isTooLarge(pool, event, targets, refusal)) return;
-  throw new TooLargeError('relays', translate(TOO_LARGE), { cause: refusal });
+  throw new TooLargeError('relays', translate(TOO_LARGE), { cause: refusal, event });
 }

@@ -15,7 +15,7 @@ import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { setDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
-import { awaitInbox } from '../send/await-inbox.ts';
+import { awaitInbox, findInbox } from '../send/await-inbox.ts';
 import { deliverToInbox } from '../send/deliver-to-inbox.ts';
 import type { DmDelivery } from '../send/types.ts';
 import { LEGACY_MESSAGE_KIND } from './legacy-messages.ts';
@@ -116,13 +116,12 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
   if (!entry) return;
   try {
     const event = entry.event ?? (await sign(delivery, entry));
-    const found = await delivery.inboxRelaysOf(entry.peer);
-    const inbox = found ?? [];
+    const { isCurrent, relays: inbox } = await findInbox(delivery, entry.peer);
     if (entry.state !== 'arrived') {
       // The account's own relays come later, because they would show the message as sent on its other devices.
       const ownRelays = inbox.length > 0 ? [] : delivery.ownRelays;
       await deliverToInbox({ ...delivery, ownRelays }, inbox, event, () => {});
-      if (!found) awaitInbox(delivery.self, { event, reader: entry.peer });
+      if (!isCurrent) awaitInbox(delivery, { event, reader: entry.peer, sentTo: inbox });
       await (await store).event(event);
       patch(id, () => ({ state: 'arrived' }));
     }

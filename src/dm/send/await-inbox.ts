@@ -1,9 +1,10 @@
 // A recipient without a list of relays for private messages is reached on the sender's own relays. Messages also go
 // there while a relay that may have the list doesn't answer. They are sent again when the list is found.
-import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { createQueue } from '#src/core/create-queue.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { AWAITED_INBOXES_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { awaitedInboxesLock } from '#src/core/names/locks.ts';
@@ -11,6 +12,7 @@ import { SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { knownPeerDmRelays } from '#src/accounts/lists/dm-relays/peer-dm-relays.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { giftWrapSeal } from '../protocol/gift-wrap.ts';
 import { deletedRumorIds } from '../store/dm-store.ts';
@@ -22,6 +24,8 @@ interface SentMessage {
   readonly event: NostrEvent;
   readonly reader: Pubkey;
   readonly rumorId?: EventId;
+  /** The reader's relays that it was sent to, according to an earlier list. */
+  readonly sentTo?: readonly RelayUrl[];
 }
 
 interface StoredMessage extends SentMessage {
@@ -29,46 +33,75 @@ interface StoredMessage extends SentMessage {
   readonly sentMs: number;
 }
 
-/** A day. If the app is opened later, it looks for the list once more. */
-const LONGEST_MS = 86_400_000;
+/** Usually enough to find the list. Silent relays can take several times as long. */
+const PATIENCE_MS = 1_000;
+/** 30 days. If the app is opened later, it looks for the list once more. */
+const LONGEST_MS = 2_592_000_000;
+/** Each search can take seconds, and there may be many recipients. */
+const MOST_AT_ONCE = 5;
 
 /** By account and event. */
 const waiting = new KvPrefixMap<StoredMessage>({ prefix: AWAITED_INBOXES_PREFIX });
 
-/** Call it when the account's own relays have the message. */
-export function awaitInbox(self: Pubkey, message: SentMessage): void {
+interface FoundInbox {
+  /** If empty, the message goes to the account's own relays. */
+  readonly relays: readonly RelayUrl[];
+  /** If false, the relays haven't answered soon, and `awaitInbox` must be called. */
+  readonly isCurrent: boolean;
+}
+
+/** The relays on which a user wants to receive messages. */
+export async function findInbox({ inboxRelaysOf }: DmDelivery, reader: Pubkey): Promise<FoundInbox> {
+  const search = inboxRelaysOf(reader).catch(() => undefined);
+  const relays = await Promise.race([search, sleep(PATIENCE_MS).then(() => undefined)]);
+  return relays ? { relays, isCurrent: true } : { relays: await knownPeerDmRelays(reader), isCurrent: false };
+}
+
+/** Call it as soon as a relay has the message. */
+export function awaitInbox(delivery: DmDelivery, message: SentMessage): void {
   void waitingReady();
-  waiting.set(`${self} ${message.event.id}`, { ...message, sentMs: deviceMs() });
+  const id = `${delivery.self} ${message.event.id}`;
+  waiting.set(id, { ...message, sentMs: deviceMs() });
+  // The search may still be running.
+  sendIfFound(delivery, id).catch(() => {});
+}
+
+export async function isAwaitingInboxes(self: Pubkey): Promise<boolean> {
+  await waitingReady();
+  return idsOf(self).length > 0;
 }
 
 /** Looks for the lists until they are found, or until all relays have answered. */
 export function watchAwaitedInboxes(delivery: DmDelivery): Release {
   const { self } = delivery;
-  const ids = () => waiting.ids().filter((id) => id.startsWith(self));
   const sendAll = async () => {
-    for (const id of ids()) await sendIfFound(delivery, id).catch(() => {}); // The device is offline.
+    const inTurn = createQueue(MOST_AT_ONCE);
+    await Promise.allSettled(idsOf(self).map((id) => inTurn(() => sendIfFound(delivery, id))));
   };
   return watchUnsent({
     ready: waitingReady,
-    isWaiting: () => ids().length > 0,
+    isWaiting: () => idsOf(self).length > 0,
     send: () => void ifTabLockIsFree(awaitedInboxesLock(self), sendAll),
   });
 }
+
+const idsOf = (self: Pubkey): readonly string[] => waiting.ids().filter((id) => id.startsWith(self));
 
 function waitingReady(): Promise<void> {
   registerExitReset('awaited inboxes', () => waiting.reset());
   return waiting.ready();
 }
 
+/** Rejects if no relay answers. */
 async function sendIfFound(delivery: DmDelivery, id: string): Promise<void> {
   const { self } = delivery;
   const message = waiting.get(id);
   if (!message) return;
-  const { event, reader, rumorId, sentMs } = message;
+  const { event, reader, rumorId, sentMs, sentTo = [] } = message;
   const isDeleted = rumorId && (await deletedRumorIds(self, [{ author: self, rumorId }])).size > 0;
   if (isDeleted || isExpired(event.tags, nowSeconds())) return waiting.delete(id);
   const inbox = await delivery.inboxRelaysOf(reader);
-  const isDone = inbox && (inbox.length === 0 || (await isTakenBy(inbox, delivery, message)));
+  const isDone = inbox && (inbox.every((url) => sentTo.includes(url)) || (await isTakenBy(inbox, delivery, message)));
   // The clock may have been set back since.
   if (isDone || Math.abs(deviceMs() - sentMs) > LONGEST_MS) waiting.delete(id);
 }

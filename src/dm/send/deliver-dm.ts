@@ -9,7 +9,7 @@ import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
 import { removeRumors } from '../store/purge-rows.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
-import { awaitInbox } from './await-inbox.ts';
+import { awaitInbox, findInbox } from './await-inbox.ts';
 import { deliverToInbox } from './deliver-to-inbox.ts';
 import { getDmOutboxEntry, isOverdue, isQuietChange, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
@@ -128,7 +128,7 @@ async function sendSeal(
 ): Promise<void> {
   const { self } = delivery;
   const isOwnCopy = reader === self;
-  const inbox = isOwnCopy ? [] : await delivery.inboxRelaysOf(reader);
+  const inbox = isOwnCopy ? { relays: [], isCurrent: true } : await findInbox(delivery, reader);
   const wrap = await giftWrapSeal(seal, reader, { firstContact: firstContact && !isOwnCopy });
   if (isOwnCopy) {
     // Relays send the event back, and it must not notify.
@@ -136,8 +136,9 @@ async function sendSeal(
     markWrapsOpened(self, [wrap.id], false);
   }
   const onTaken = () => {
+    // First, in case the page is closed in between: the outbox doesn't send what is taken.
+    if (!inbox.isCurrent) awaitInbox(delivery, { event: seal, reader, rumorId, sentTo: inbox.relays });
     noteTaken();
-    if (!inbox) awaitInbox(self, { event: seal, reader, rumorId });
   };
-  await deliverToInbox(delivery, inbox ?? [], wrap, onTaken, rumorId);
+  await deliverToInbox(delivery, inbox.relays, wrap, onTaken, rumorId);
 }

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
-import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { enqueueOutbox, listOutbox, markOutboxAttemptFailed } from '#src/core/publish/outbox.ts';
@@ -21,6 +21,8 @@ import { joinMaterialFromCommunity } from '#src/community/sync/list/join-materia
 import { saveDeviceCopy } from '#src/community/sync/list/save-device-copy.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { addReadCutPending, noteReadCut } from '#src/community/sync/rekey/read-cut-records.ts';
+import { awaitInbox, watchAwaitedInboxes } from '#src/dm/send/await-inbox.ts';
+import type { DmDelivery } from '#src/dm/send/types.ts';
 import { satsOf } from '#src/wallet/amounts.ts';
 import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 import { countUnsentMessages, discardUnsentMessages, sendLastWords } from './last-words.ts';
@@ -33,9 +35,11 @@ afterEach(() => network.close());
 
 const blocks = edition({ kind: 10_000, tags: [['p', 'a'.repeat(64)]] });
 
+const nothing = { messages: 0, seeksReaders: false, hasChanges: false, owesKeys: false, isPaying: false };
+
 test.each([
-  ['no relay can be reached', [true, true], { messages: 0, hasChanges: true, owesKeys: false, isPaying: false }],
-  ['one relay is available', [false, true], { messages: 0, hasChanges: false, owesKeys: false, isPaying: false }],
+  ['no relay can be reached', [true, true], { ...nothing, hasChanges: true }],
+  ['one relay is available', [false, true], nothing],
 ])('sendLastWords sends pending changes regardless of their next retry: %s', async (_, down, unsent) => {
   const { nostr, relays } = await network.openDevice();
   network.relays.forEach((relay, at) => relay.script({ down: down[at] === true }));
@@ -84,6 +88,18 @@ test('sendLastWords reports keys that are still missing after a ban, and waits w
   await noteReadCut(pubkey, idHex, [banned]);
   expect(await leaving).toBe(false);
 }, 20_000);
+
+test('sendLastWords reports private messages while their reader’s relays are unknown', async () => {
+  const { nostr } = await network.openDevice();
+  let inbox: readonly RelayUrl[] | undefined;
+  const delivery = { self: pubkey, inboxRelaysOf: async () => inbox } as unknown as DmDelivery;
+  awaitInbox(delivery, { event: edition({ kind: 13 }), reader: 'a'.repeat(64) as Pubkey });
+  const seeksReaders = async () => (await sendLastWords(nostr, pubkey, settingsOf())).seeksReaders;
+  expect(await seeksReaders()).toBe(true);
+  inbox = [];
+  onTestFinished(watchAwaitedInboxes(delivery));
+  await vi.waitFor(async () => expect(await seeksReaders()).toBe(false));
+});
 
 test('sendLastWords reports a payment in progress', async () => {
   const { nostr } = await network.openDevice();

@@ -1,4 +1,5 @@
 // What an account has started and only this device can finish. It gets a last chance before a logout.
+import { readLongFollowList } from '#src/accounts/lists/follows/long-follow-list.ts';
 import { getLogins, readStoredLogins } from '#src/accounts/login/logins.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES } from '#src/accounts/settings/sync/config-fields.ts';
@@ -24,11 +25,14 @@ import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
 import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { isAwaitingInboxes } from '#src/dm/send/await-inbox.ts';
 import { countUnsentDms, discardUnsentDms } from '#src/dm/send/unsent-dms.ts';
 import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 
 export interface Unsent {
   readonly messages: number;
+  /** Whether private messages may not have reached their readers, whose relays aren't known yet. */
+  readonly seeksReaders: boolean;
   /** Settings, lists or the profile. */
   readonly hasChanges: boolean;
   /** Whether a community is waiting for new keys that only this device can provide. */
@@ -57,9 +61,11 @@ export async function sendLastWords(
   const logins = await readStoredLogins().catch(getLogins);
   // Another login of the same account sends them later.
   const isLastLogin = logins.filter((login) => login.pubkey === pubkey).length < 2;
+  const areEventsOnlyHere = (await hasUntakenEvents(pubkey)) || (await readLongFollowList(pubkey)) !== undefined;
   return {
     messages: await countUnsentMessages(pubkey),
-    hasChanges: isLastLogin && (!areSettingsSaved || (await hasUntakenEvents(pubkey))),
+    seeksReaders: isLastLogin && (await isAwaitingInboxes(pubkey)),
+    hasChanges: isLastLogin && (!areSettingsSaved || areEventsOnlyHere),
     owesKeys,
     isPaying: await isPaymentOpen(pubkey),
   };

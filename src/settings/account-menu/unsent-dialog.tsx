@@ -11,6 +11,11 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       '{count, plural, one {A message hasn’t been sent yet and would be lost.} other {# messages haven’t been sent yet and would be lost.}}',
   },
+  readers: {
+    id: 'logOutDialog.readers',
+    defaultMessage:
+      'Some of your private messages may never arrive, because OSTREL is still looking for their readers’ relays.',
+  },
   changes: {
     id: 'logOutDialog.changes',
     defaultMessage: 'Your relays don’t have your latest settings, lists or profile yet. Those changes would be lost.',
@@ -52,11 +57,18 @@ export interface UnsentDialogProps {
 /** Shown before leaving an account while something that it has written exists only on this device. */
 export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDialogProps) {
   const { formatMessage } = useAppIntl();
-  const { hasChanges, isPaying, messages: count = 0, owesKeys } = typeof unsent === 'object' ? unsent : {};
+  const {
+    hasChanges,
+    isPaying,
+    messages: count = 0,
+    owesKeys,
+    seeksReaders,
+  } = typeof unsent === 'object' ? unsent : {};
   const reasons = [
     !unsent && formatMessage(MESSAGES.sending),
     unsent === 'unknown' && formatMessage(MESSAGES.unknown),
     count > 0 && formatMessage(isStaying ? MESSAGES.waiting : MESSAGES.lost, { count }),
+    seeksReaders && formatMessage(MESSAGES.readers),
     hasChanges && formatMessage(MESSAGES.changes),
     owesKeys && formatMessage(MESSAGES.keys),
     isPaying && formatMessage(MESSAGES.payment),

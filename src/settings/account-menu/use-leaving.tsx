@@ -16,10 +16,10 @@ import { UnsentDialog } from './unsent-dialog.tsx';
 /** Usually there is nothing to wait for, and the dialog must not flash up. */
 const PATIENCE_MS = 400;
 
-const NOTHING: Unsent = { messages: 0, hasChanges: false, owesKeys: false, isPaying: false };
+const NOTHING: Unsent = { messages: 0, seeksReaders: false, hasChanges: false, owesKeys: false, isPaying: false };
 
 const isNothing = (unsent: Unsent | 'unknown'): boolean =>
-  unsent !== 'unknown' && unsent.messages === 0 && !unsent.hasChanges && !unsent.owesKeys && !unsent.isPaying;
+  unsent !== 'unknown' && Object.values(unsent).every((left) => !left);
 
 interface Question {
   /** Undefined while it is being sent. */

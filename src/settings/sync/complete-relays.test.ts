@@ -2,17 +2,24 @@ import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { changeFollow } from '#src/accounts/lists/follows/change-follow.ts';
+import { readLongFollowList } from '#src/accounts/lists/follows/long-follow-list.ts';
 import {
   type AccountNetwork,
+  edition,
+  loseRelay,
+  newestOn,
+  ownTags,
   pubkey,
   startAccountNetwork,
   user,
 } from '#src/accounts/lists/own/account-device.fixture.ts';
 import { missedRelaysReady, noteAskedMissedRelay } from '#src/accounts/lists/own/missed-relays.ts';
+import type { ListAccess } from '#src/accounts/lists/own/read-list.ts';
 import { writeSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { completeRelays, relaysToComplete } from './complete-relays.ts';
 import type { SetupAccess } from './copy-setup.ts';
@@ -32,16 +39,20 @@ afterEach(async () => {
 
 const editionsOn = ({ events }: TestRelay) => events.map(({ id }) => id).toSorted();
 
-test('a relay that missed changes of lists and settings gets them when it answers again, unless it was removed', async () => {
-  const device = await network.openDevice();
+async function openSetup(device: ListAccess): Promise<SetupAccess> {
   await missedRelaysReady();
   const store = await device.eventStore;
   const relays = device.relays as readonly RelayUrl[];
   const bare = { pool: device.nostr, store, user, relays, queryClient: new QueryClient(), settings: settingsOf({}) };
   const keys = await ensureSettingsRoot(bare as never, true, async () => {});
-  const access = { ...bare, keys } as SetupAccess;
+  return { ...bare, keys } as SetupAccess;
+}
+
+test('a relay that missed changes of lists and settings gets them when it answers again, unless it was removed', async () => {
+  const device = await network.openDevice();
+  const access = await openSetup(device);
   const [lacking, other] = network.relays;
-  const due = () => relaysToComplete(pubkey, relays);
+  const due = () => relaysToComplete(pubkey, access.relays);
 
   lacking.script({ silent: true });
   await changeFollow(device, { pubkey: 'a'.repeat(64) as Pubkey, follows: true });
@@ -66,4 +77,26 @@ test('a relay that missed changes of lists and settings gets them when it answer
   await completeRelays(access, due());
   expect(editionsOn(lacking)).toEqual(editionsOn(other));
   expect(due()).toEqual([]);
+});
+
+test('a follow list that was shortened while its only relay for long lists was down is sent to it afterwards', async () => {
+  const device = await network.openDevice();
+  const access = await openSetup(device);
+  const [roomy, small] = network.relays;
+  small.script({ refuseEvents: ({ tags }) => (tags.length > 850 ? 'invalid: event too large' : undefined) });
+  roomy.script({ down: true });
+  loseRelay(roomy);
+  const people = Array.from({ length: 1_500 }, (_, person) => String(person).padStart(64, '0'));
+  await access.store.event(edition({ kind: 3, tags: people.map((person) => ['p', person]) }));
+  await changeFollow(device, { pubkey: people[0]!, follows: false });
+  const sign = vi.spyOn(user.signer, 'signEvent');
+  await expect(completeRelays(access, relaysToComplete(pubkey, access.relays))).rejects.toThrow('add a relay');
+  expect(await readLongFollowList(pubkey)).toBeDefined();
+
+  roomy.script();
+  noteRelayOpened(roomy.url);
+  await completeRelays(access, relaysToComplete(pubkey, access.relays));
+  expect(ownTags(newestOn([roomy], 3)).map(([, person]) => person)).toEqual(people.slice(1));
+  expect(sign).not.toHaveBeenCalled();
+  expect(await readLongFollowList(pubkey)).toBeUndefined();
 });

@@ -8,12 +8,20 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
-import { enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
+import { deleteOutboxRecord, enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { isTooLarge } from '#src/core/publish/too-large.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { FOLLOW_LIST_KIND } from '#src/accounts/lists/follows/follow-list.ts';
+import {
+  forgetLongFollowList,
+  keepLongFollowList,
+  longFollowListText,
+  readLongFollowList,
+} from '#src/accounts/lists/follows/long-follow-list.ts';
 import { refusedBlockLists } from '#src/accounts/lists/mutes/refused-block-lists.ts';
 import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
@@ -63,12 +71,14 @@ export interface SetupCopy {
 
 /**
  * Reads the setup from all possible relays, and sends each target the records that it lacks. `found` contains records
- * that the caller has from other relays. Rejects with a message for the user when no target accepts a record.
+ * that the caller has from other relays. Rejects with a message for the user when no target accepts a record. Relays that
+ * are too small for a record needn't have it if one of the `keepers` does.
  */
 export async function copySetup(
   access: SetupAccess,
   targets: readonly RelayUrl[],
   found: readonly NostrEvent[] = [],
+  keepers: readonly RelayUrl[] = [...access.relays, ...targets],
 ): Promise<SetupCopy> {
   const { keys, pool, relays, store, user } = access;
   if (targets.length === 0) throw new Error(translate(MESSAGES.noDestination));
@@ -84,29 +94,66 @@ export async function copySetup(
   const records: NostrEvent[] = [];
   for (const event of newest) records.push(...(await signedRecord(access, event, failed.length === 0)));
 
-  const missing = planPortableCopy(records, eventsByRelay, targets);
-  const sent = await Promise.all(
-    missing.map(async ({ event, relays: lacking }) => {
-      await enqueueOutbox(event, undefined, lacking).catch(() => {}); // The record is also sent directly.
-      // Doesn't wait for relays that have just failed to answer.
-      const present = lacking.filter((url) => answered.includes(url));
-      const timeoutMs = publishTimeoutFor(user.method);
-      const { accepted } = await deliverEvent(pool, event, { relays: present }, timeoutMs);
-      return { event, relays: lacking.filter((url) => !accepted.includes(url)) };
-    }),
-  );
-  const refused = sent.filter(({ relays: refusing }) => refusing.length > 0);
-  const lost = refused.find(({ relays: refusing }) => refusing.length === targets.length);
-  if (lost) throw new Error(translate(MESSAGES.noRelayAccepted, { kind: String(lost.event.kind) }));
+  const lacking = planPortableCopy(records, eventsByRelay, targets);
+  const sent = await Promise.all(lacking.map((record) => sendRecord(access, record, eventsByRelay, keepers)));
+  const lost = sent.find(({ refusing }) => refusing.length === targets.length);
+  if (lost) throw new Error(await describeLost(lost));
   return {
     records,
     count: records.length + communities.fragments.length,
-    missing,
+    missing: sent.flatMap(({ event, needing }) => recordFor(needing, event)),
     communities,
-    refused,
+    refused: sent.flatMap(({ event, refusing }) => recordFor(refusing, event)),
     answered,
   };
 }
+
+interface SentRecord {
+  readonly event: NostrEvent;
+  /** The relays that lacked it. Not those that are too small, if a keeper has it. */
+  readonly needing: readonly RelayUrl[];
+  /** Those that still lack it. */
+  readonly refusing: readonly RelayUrl[];
+  readonly isTooLong: boolean;
+}
+
+async function sendRecord(
+  { pool, user }: SetupAccess,
+  { event, relays }: MissingRecord,
+  held: ReadonlyMap<RelayUrl, readonly NostrEvent[]>,
+  keepers: readonly RelayUrl[],
+): Promise<SentRecord> {
+  await enqueueOutbox(event, undefined, relays).catch(() => {}); // The record is also sent directly.
+  // Doesn't wait for relays that have just failed to answer.
+  const present = relays.filter((url) => held.has(url));
+  const timeoutMs = publishTimeoutFor(user.method);
+  const { accepted, errors, rejected } = await deliverEvent(pool, event, { relays: present }, timeoutMs);
+  const tooSmall = rejected.filter((relay, at) => isTooLarge(pool, event, { relay }, errors[at]));
+  const holders = [...accepted, ...[...held.keys()].filter((url) => held.get(url)?.some(({ id }) => id === event.id))];
+  const isTooLong = present.length > 0 && tooSmall.length === present.length;
+  // The outbox would report it as lost.
+  if (isTooLong && (event.kind === FOLLOW_LIST_KIND || present.length === relays.length)) {
+    await deleteOutboxRecord(event.id);
+  }
+  if (event.kind === FOLLOW_LIST_KIND) {
+    const kept = await readLongFollowList(event.pubkey);
+    // A shorter list from another device doesn't replace it.
+    if (holders.length > 0 && kept?.id === event.id) await forgetLongFollowList(event.pubkey);
+    else if (holders.length === 0 && isTooLong) await keepLongFollowList(event, relays);
+  }
+  const isKept = holders.some((url) => keepers.includes(url));
+  const needing = isKept ? relays.filter((url) => !tooSmall.includes(url)) : relays;
+  const refusing = needing.filter((url) => !accepted.includes(url));
+  return { event, needing, refusing, isTooLong };
+}
+
+const recordFor = (relays: readonly RelayUrl[], event: NostrEvent): MissingRecord[] =>
+  relays.length > 0 ? [{ event, relays }] : [];
+
+const describeLost = async ({ event, isTooLong, refusing }: SentRecord): Promise<string> =>
+  isTooLong && event.kind === FOLLOW_LIST_KIND
+    ? longFollowListText(event, refusing)
+    : translate(MESSAGES.noRelayAccepted, { kind: String(event.kind) });
 
 /** Copies only the list of communities, including what the device has stored of it. */
 export async function copyCommunities(access: SetupAccess, targets: readonly RelayUrl[]): Promise<CommunityListCopy> {
@@ -124,8 +171,8 @@ async function signedRecord(
   isComplete: boolean,
 ): Promise<readonly NostrEvent[]> {
   if (hasSignature(event)) return [event as NostrEvent];
-  const kept = await signedCopyForRetry(event).catch(() => undefined);
-  if (kept) return [kept];
+  const kept = await signedCopyForRetry(event).catch(() => readLongFollowList(event.pubkey));
+  if (kept?.id === event.id) return [kept];
   const { content, kind, pubkey, tags } = event;
   const isOwn = pubkey === user.pubkey;
   if (isOwn && kind === APP_DATA_KIND && !isSettingsRoot(event)) return [];

@@ -4,6 +4,8 @@ import { QueryClient } from '@tanstack/react-query';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { followListPubkeys } from '#src/accounts/lists/follows/follow-list.ts';
+import { repairList } from '#src/accounts/lists/own/change-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { relayTagUrls } from '#src/accounts/lists/own/list-tags.ts';
 import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
@@ -23,6 +25,8 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
+import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
 import { isRelayCoolingDown, noteRelayClosed, noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
@@ -43,7 +47,7 @@ const [home, one, two, three, four] = vi.hoisted(() => {
 });
 const URLS = [home, one, two, three, four];
 
-const [FOLLOWS, MUTES, SEARCH_RELAYS, RELAY_LIST, DM_RELAYS] = [3, 10_000, 10_007, 10_002, 10_050];
+const [PROFILE, FOLLOWS, MUTES, SEARCH_RELAYS, RELAY_LIST, DM_RELAYS] = [0, 3, 10_000, 10_007, 10_002, 10_050];
 const [INVITES, COMMUNITIES] = [13_303, 33_302];
 
 const secretKey = generateSecretKey();
@@ -169,6 +173,19 @@ test('syncNow publishes a list that only this device has, until a silent relay r
   for (const url of [one, two] as const) expect(newestOn(url, FOLLOWS)?.tags).toEqual([['p', 'newer']]);
 });
 
+test('a record that is too large for one relay reaches another one that was down', async () => {
+  const list = relayListOf(one, two);
+  at(two).add(list);
+  at(two).script({ refuseEvents: ({ kind }) => (kind === PROFILE ? 'invalid: event too large' : undefined) });
+  const device = await withKeys(await openDevice(list));
+  at(one).script({ down: true });
+  await device.store.event(edition(PROFILE, [], { content: JSON.stringify({ about: 'a'.repeat(70_000) }) }));
+  await expect(syncNow(device)).rejects.toThrow('No relay accepted setup record kind 0');
+  at(one).script();
+  await sendOutboxNow(device.pool, 2_000);
+  expect(newestOn(one, PROFILE)).toBeDefined();
+});
+
 test('an account moves to new relays, is restored on a new device, and moves back while a relay is down', async () => {
   const list = relayListOf(one, two);
   for (const url of [home, one, two] as const) at(url).add(list);
@@ -215,6 +232,32 @@ test.each([
   await expect(publishRelayList(device, entriesOf(one, two))).rejects.toThrow(failure);
   expect(newestOn(one, RELAY_LIST)).toEqual(list);
   expect(device.settings.getConfig().relayMetadata.eventId).toBe(list.id);
+});
+
+test('a relay that is gone can be left once a new one has taken the long follow list', async () => {
+  const list = relayListOf(one, two);
+  const follows = (count: number, created_at: number) =>
+    edition(
+      FOLLOWS,
+      Array.from({ length: count }, (_, person) => ['p', String(person).padStart(64, '0')]),
+      { created_at },
+    );
+  at(two).add(list, follows(800, 1_000));
+  at(two).script({ refuseEvents: ({ tags }) => (tags.length > 850 ? 'invalid: event too large' : undefined) });
+  at(one).script({ down: true });
+  while (!isRelayCoolingDown(one)) noteRelayClosed(one);
+  const device = await openDevice(list);
+  await device.store.event(follows(1_500, 2_000));
+
+  await expect(publishRelayList(device, entriesOf(two))).rejects.toThrow(/Unfollow 6\d\d people, or add a relay/);
+  expect((await listOutbox()).filter(({ event }) => event.kind === FOLLOWS)).toEqual([]);
+  const theirs = follows(810, 3_000);
+  at(two).add(theirs);
+  await repairList({ ...device, nostr: device.pool, eventStore: getEventStore() }, FOLLOWS, theirs);
+  await publishRelayList(device, entriesOf(one, two, three));
+  expect(followListPubkeys(newestOn(three, FOLLOWS))).toHaveLength(1_500);
+  await publishRelayList(device, entriesOf(two, three));
+  expect(device.settings.getConfig().relayMetadata.relays).toEqual(entriesOf(two, three));
 });
 
 test('publishRelayList rejects if another device has changed the relay list', async () => {

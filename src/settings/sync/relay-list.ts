@@ -203,10 +203,14 @@ export async function publishRelayList(
 
   const { pubkey: owner, updatedAt } = config.relayMetadata;
   const hasList = owner === user.pubkey;
-  const oldWrite = withoutLost(publishedWriteRelays(config, user.pubkey));
+  const published = publishedWriteRelays(config, user.pubkey);
+  const oldWrite = withoutLost(published);
+  // While a relay is lost, the account must be able to add another one.
+  const reachable = newWrite.filter((url) => !published.includes(url) || oldWrite.includes(url));
+  const required = reachable.length > 0 ? reachable : newWrite;
   if (hasList) {
-    await moveSetup(access, oldWrite, newWrite);
-    await requireUnchanged(access, oldWrite, newWrite);
+    await moveSetup(access, oldWrite, required);
+    await requireUnchanged(access, oldWrite, required);
   } else await requireAbsence(access, list);
 
   const event = await user.signer.signEvent({
@@ -222,7 +226,7 @@ export async function publishRelayList(
     ...config.appRelays,
     ...PROFILE_LOOKUP_RELAYS,
   ]);
-  const result = await publishAndConfirm(access, event, targets, [...oldWrite, ...newWrite]);
+  const result = await publishAndConfirm(access, event, targets, [...oldWrite, ...required]);
   const discovery = relayListFromEvent(event);
   if (discovery) adoptRelayList(settings, discovery);
   return result;
@@ -276,7 +280,7 @@ async function moveSetup(
 
   let before: SetupCopy | undefined;
   for (let copies = 0; copies < MAX_COPIES; copies++) {
-    const copy = await copySetup(source, newWrite);
+    const copy = await copySetup(source, newWrite, [], newWrite);
     requireSources(copy.answered, places, oldWrite);
     const silent = newWrite.find((url) => !copy.answered.includes(url));
     if (silent) throw new Error(translate(COPYING.targetUnreadable, { relay: silent }));

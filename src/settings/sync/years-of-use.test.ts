@@ -97,7 +97,7 @@ async function untilFull(change: (person: string) => Promise<unknown>): Promise<
 
 /** The lengths of the lists are a little below what is accepted. */
 describe.each([
-  ['a key', {}, logInWithKey, { follows: 885, blocks: 555, links: 85 }, 'your relays accept no longer one'],
+  ['a key', {}, logInWithKey, { follows: 885, blocks: 555, links: 85 }, 'Unfollow somebody, or add a relay'],
   [
     'a remote signer',
     needs('remote-signer'),

@@ -64,6 +64,12 @@ export async function fetchPeerDmRelays(
   return own.isWhole && peers?.isWhole !== false ? [] : undefined;
 }
 
+/** The same as far as this device knows, without querying relays; empty if it has no list. */
+export async function knownPeerDmRelays(pubkey: string): Promise<readonly RelayUrl[]> {
+  const { events } = await queryStoreByAuthor(getEventStore(), pubkey, [DM_RELAY_LIST_KIND]);
+  return foreignRelays(dmRelayListUrls(pickNewestReplaceable(events, pubkey, DM_RELAY_LIST_KIND)));
+}
+
 /** The account only logs in to relays that refuse guests. */
 const guestFirst = (pool: Pick<RelayPool, 'relay' | 'asGuest'>): ListPool => ({
   relay: (url) => ({

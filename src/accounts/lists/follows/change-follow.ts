@@ -1,25 +1,20 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { FOLLOW_LIST_KIND } from './follow-list.ts';
+import { longFollowListText } from './long-follow-list.ts';
 
 const UNCONFIRMED = {
   id: 'useFollowActions.unconfirmed',
   defaultMessage: 'None of your relays could show whom you follow, so nothing was changed.',
 };
 
-const FULL = messageDescriptorMap({
-  relays: {
-    id: 'useFollowActions.full',
-    defaultMessage: 'Your follow list is full: your relays accept no longer one. Unfollow somebody first.',
-  },
-  signer: {
-    id: 'useFollowActions.tooLongForSigner',
-    defaultMessage:
-      'Your follow list is too long for your remote signer. Log in with a browser extension to change it. If it has only just become too long, unfollowing somebody helps as well.',
-  },
-});
+const TOO_LONG_FOR_SIGNER = {
+  id: 'useFollowActions.tooLongForSigner',
+  defaultMessage:
+    'Your follow list is too long for your remote signer. Log in with a browser extension to change it. If it has only just become too long, unfollowing somebody helps as well.',
+};
 
 interface FollowChange {
   readonly pubkey: string;
@@ -35,7 +30,7 @@ export async function changeFollow(
   const change = changeList(access, {
     kind: FOLLOW_LIST_KIND,
     unconfirmed: UNCONFIRMED,
-    full: FULL,
+    describeFull: ({ event }) => (event ? longFollowListText(event, access.relays) : translate(TOO_LONG_FOR_SIGNER)),
     edit: ({ newest }) => {
       const tags = newest?.tags ?? [];
       const isPerson = ([name, value]: readonly string[]) => name === 'p' && value === pubkey;

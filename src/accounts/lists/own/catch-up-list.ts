@@ -14,9 +14,12 @@ import {
   planCatchUp,
   withMark,
 } from './made-change.ts';
+import { FOLLOW_LIST_KIND } from '../follows/follow-list.ts';
+import { readLongFollowList } from '../follows/long-follow-list.ts';
 import {
   forgetMadeChange,
   isUntaken,
+  keepTooLong,
   openList,
   publishMarked,
   readMadeChange,
@@ -67,7 +70,8 @@ async function publishCaughtUp(
   const list = await openList(access, newest);
   const older = plan.type === 'add-missing' ? await openList(access, plan.older) : list;
   if (!list || !older) return undefined;
-  const next = plan.type === 'add-missing' ? addMissing(list, older, made) : makeAgain(list, made);
+  const long = made.isUnsent && kind === FOLLOW_LIST_KIND ? await readLongFollowList(access.user.pubkey) : undefined;
+  const next = plan.type === 'add-missing' ? addMissing(list, older, made) : makeAgain(list, made, long);
   if (!next) return undefined;
   const edition = {
     tags: withMark(next.publicTags, newest, made.mark),
@@ -76,6 +80,8 @@ async function publishCaughtUp(
   try {
     return { event: await publishMarked(access, kind, reading, edition, () => {}), isUnsent: false };
   } catch (error) {
+    const kept = long && (await keepTooLong(access, reading, error));
+    if (kept) return { event: kept, isUnsent: true };
     if (isTooLargeError(error)) {
       // The list would refuse all further changes as well.
       await forgetMadeChange(access, kind);
@@ -88,10 +94,10 @@ async function publishCaughtUp(
 
 /**
  * `undefined` when the list already has the change. With a mark it is written anyway, because other devices need the
- * mark.
+ * mark. `long`: a follow list that no other device could read.
  */
-function makeAgain(list: ListTags, made: MadeChange): ListTags | undefined {
-  if (made.mark) return makeChange(list, made);
-  const next = makeChange(list, lackingIn(list, made));
-  return changeBetween(list, next) && next;
+function makeAgain(list: ListTags, made: MadeChange, long?: NostrEvent): ListTags | undefined {
+  const next = makeChange(list, made.mark ? made : lackingIn(list, made));
+  if (long) return addMissing(next, { publicTags: long.tags, privateTags: [] }, made);
+  return made.mark || changeBetween(list, next) ? next : undefined;
 }

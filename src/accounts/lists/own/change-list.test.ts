@@ -10,6 +10,7 @@ import type { DmRelayListData } from '../dm-relays/dm-relay-list.ts';
 import { publishDmRelayList } from '../dm-relays/publish-dm-relay-list.ts';
 import { changeFollow } from '../follows/change-follow.ts';
 import { loadFollowList } from '../follows/follow-list.ts';
+import { readLongFollowList } from '../follows/long-follow-list.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
 import type { MediaServerListData } from '../media-servers/media-server-list.ts';
 import { publishMediaServerList } from '../media-servers/publish-media-server-list.ts';
@@ -24,6 +25,7 @@ import {
   memoryCache,
   newestOn,
   ownTags,
+  pubkey,
   relayListOf,
   seal,
   startAccountNetwork,
@@ -253,7 +255,7 @@ test('a list that is too long for the relays is rejected, and can still be short
     relay.script({ refuseEvents: (event) => (event.tags.length > 900 ? 'invalid: no' : undefined) });
   }
   const device = await network.openDevice();
-  await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is full');
+  await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is too long');
   expect(await listOutbox()).toEqual([]);
   await changeFollow(device, { pubkey: people[0]![1]!, follows: false });
   expect(ownTags(newestOn(network.relays, 3))).toEqual(people.slice(1));
@@ -268,25 +270,69 @@ test('a long list waits in the outbox while the relays are busy', async () => {
   expect(await listOutbox()).toMatchObject([{ event: { kind: 3 } }]);
 });
 
-test('a long list stays if the relay that accepted it is lost, and the others have a shorter one', async () => {
-  const [other] = network.relays;
-  other.add(longList(800));
-  const device = await network.openDevice(other);
-  await (await device.eventStore).event(longList(1_500, 2_000));
+test('a list that only a lost relay accepted stays whole, and can be shortened', async () => {
+  const [lost, small] = network.relays;
+  const isLong = (event: NostrEvent) => event.kind === 3 && event.tags.length > 850;
+  small.add(longList(800));
+  // It refuses events that are much shorter than it says.
+  small.script({ refuseEvents: (event) => (isLong(event) ? 'invalid: event too large' : undefined), maxChars: 1e6 });
+  lost.script({ down: true });
+  loseRelay(lost);
+  const device = await network.openDevice();
+  const known = longList(1_500, 2_000);
+  await (await device.eventStore).event(known);
   expect((await loadFollowList(device)).pubkeys).toHaveLength(1_500);
+
+  const [first, second] = known.tags.map(([, person]) => person!) as [string, string];
+  const adding = changeFollow(device, { pubkey: ana, follows: true });
+  await expect(adding).rejects.toThrow(/Unfollow 6\d\d people, or add a relay/);
+  for (const person of [first, second]) await changeFollow(device, { pubkey: person, follows: false });
+  expect((await loadFollowList(device)).pubkeys).toEqual(known.tags.slice(2).map(([, person]) => person));
+  expect(await listOutbox()).toEqual([]);
 });
 
-test('changeFollow asks the signer only once for a list that is too long, also with a silent relay', async () => {
-  const [full, silent] = network.relays;
-  full.add(longList(900));
-  full.script({ refuseEvents: 'no, thanks' });
-  silent.script({ silent: true });
+test.each<[string, RelayScript, (RelayScript | undefined)?]>([
+  ['is gone', { down: true }],
+  ['has become too small', {}],
+  ['was busy and is too small', {}, { refuseEvents: 'rate-limited: slow down' }],
+])('a long list stays whole if its relay %s, and another device changes the short one', async (_, script, before) => {
+  const [former, small] = network.relays;
+  const refuseEvents = ({ tags }: NostrEvent) => (tags.length > 850 ? 'invalid: event too large' : undefined);
+  for (const relay of network.relays) {
+    relay.add(longList(800));
+    relay.script({ refuseEvents });
+  }
+  former.script({ refuseEvents, ...script });
+  if (script.down) loseRelay(former);
   const device = await network.openDevice();
-  const sign = vi.spyOn(user.signer, 'signEvent');
-  onTestFinished(() => sign.mockRestore());
-  await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is full');
-  expect(sign.mock.calls.filter(([{ kind }]) => kind === 3)).toHaveLength(1);
+  const known = longList(1_500, 2_000);
+  await (await device.eventStore).event(known);
+  if (before) for (const relay of network.relays) relay.script(before);
+  await changeFollow(device, { pubkey: known.tags[0]![1]!, follows: false });
+  if (before) for (const relay of network.relays) relay.script({ refuseEvents });
+
+  const theirs = edition({ kind: 3, created_at: nowSeconds() + 5, tags: [...longList(800).tags, ['p', ana]] });
+  small.add(theirs);
+  expect(await repairList(device, 3, theirs)).toBe(true);
+  const follows = new Set([...known.tags.slice(1).map(([, person]) => person), ana]);
+  expect(new Set((await loadFollowList(device)).pubkeys)).toEqual(follows);
+  expect(await readLongFollowList(pubkey)).toMatchObject({ created_at: theirs.created_at + 1 });
 });
+
+test.each(['no, thanks', 'invalid: event too large'])(
+  'changeFollow asks the signer only once if a relay answers "%s" to a long list, and another is silent',
+  async (no) => {
+    const [full, silent] = network.relays;
+    full.add(longList(900));
+    full.script({ refuseEvents: no });
+    silent.script({ silent: true });
+    const device = await network.openDevice();
+    const sign = vi.spyOn(user.signer, 'signEvent');
+    onTestFinished(() => sign.mockRestore());
+    await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is too long');
+    expect(sign.mock.calls.filter(([{ kind }]) => kind === 3)).toHaveLength(1);
+  },
+);
 
 test('a list that is too long for a remote signer, even when shortened, needs another way to log in', async () => {
   network.relays[0].add(edition({ kind: 3, tags: [['p', ana]] }));

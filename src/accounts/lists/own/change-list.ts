@@ -7,6 +7,8 @@ import { accountListLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { FOLLOW_LIST_KIND } from '../follows/follow-list.ts';
+import { forgetLongFollowList } from '../follows/long-follow-list.ts';
 import { catchUpList } from './catch-up-list.ts';
 import { hasReachedAll, holdsChange } from './made-change.ts';
 import { noteMissedRelays } from './missed-relays.ts';
@@ -18,8 +20,8 @@ export interface ListChange<Result extends ListEdition | undefined> {
   readonly kind: number;
   /** The error when nothing was published because no relay has sent the list. */
   readonly unconfirmed: MessageDescriptor;
-  /** The errors when the list is too long for the account's relays or its remote signer. */
-  readonly full?: Readonly<Record<TooLargeError['limitedBy'], MessageDescriptor>>;
+  /** The text when the list is too long for the account's relays or its remote signer. */
+  readonly describeFull?: (error: TooLargeError) => string | Promise<string>;
   /** An edition that the caller got from elsewhere. */
   readonly known?: () => Rumor | null | undefined | Promise<Rumor | null | undefined>;
   /**
@@ -42,6 +44,8 @@ const FULL = messageDescriptorMap({
   },
 });
 
+const describe = ({ limitedBy }: TooLargeError): string => translate(FULL[limitedBy]);
+
 /** The list couldn't be read, so nothing was changed. A later attempt may succeed. */
 export class ListUnreadError extends Error {}
 
@@ -55,7 +59,7 @@ type Published<Result> = Result extends undefined ? undefined : NostrEvent;
  */
 export const changeList = <Result extends ListEdition | undefined>(
   access: ListAccess,
-  { kind, unconfirmed, full = FULL, known, edit, keep }: ListChange<Result>,
+  { kind, unconfirmed, describeFull = describe, known, edit, keep }: ListChange<Result>,
 ): Promise<Published<Result>> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
     const found = await readListAtHome(access, kind, {
@@ -72,7 +76,7 @@ export const changeList = <Result extends ListEdition | undefined>(
       return event as Published<Result>;
     } catch (error) {
       if (!isTooLargeError(error)) throw error;
-      throw new TooLargeError(error.limitedBy, translate(full[error.limitedBy]));
+      throw new TooLargeError(error.limitedBy, await describeFull(error));
     }
   });
 
@@ -87,6 +91,7 @@ export const repairList = (access: ListAccess, kind: number, received?: NostrEve
     if (received && holdsChange(received, made)) {
       // Other devices can read it from now on.
       if (made.isUnsent) await writeMadeChange(access, kind, { ...made, isUnsent: false, madeSecs: nowSeconds() });
+      if (kind === FOLLOW_LIST_KIND) await forgetLongFollowList(access.user.pubkey);
       if (made.isSeen) return false;
     }
     const reading = await readListAtHome(access, kind, { made });

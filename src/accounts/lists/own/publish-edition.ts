@@ -1,11 +1,13 @@
 import { nowSeconds } from '#src/core/clock.ts';
-import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { isPublishQueuedError, isTooLargeError, type TooLargeError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { madeChangeName } from '#src/core/names/kv-prefixes.ts';
+import { isLargeEvent } from '#src/core/publish/large-event.ts';
 import { readOutboxRecord } from '#src/core/publish/outbox.ts';
 import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
+import { forgetLongFollowList, keepLongFollowList } from '../follows/long-follow-list.ts';
 import { deliverDatedNow } from './deliver-dated-now.ts';
 import { type Edition, nextEditionDates } from './editions.ts';
 import { type ListTag, valuesOf } from './list-tags.ts';
@@ -69,18 +71,59 @@ export async function publishEdition(
     );
   };
   const tags = withMark(edition.tags, newest, mark, change && last?.mark);
-  const publishing = publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {
-    await Promise.all([keep(event), remember(event)]);
-  });
-  return publishing.catch(async (error: unknown) => {
+  try {
+    return await publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {
+      await Promise.all([keep(event), remember(event)]);
+    });
+  } catch (error) {
     // Another device may write before this edition is sent.
     if (isPublishQueuedError(error) && (await isUntaken(error.event))) await remember(error.event, true);
-    throw error;
-  });
+    const isShorter = newest && edition.tags.length < newest.tags.length;
+    const event = isShorter ? await keepTooLong(access, reading, error) : undefined;
+    if (!event) throw error;
+    await Promise.all([keep(event), remember(event, true)]);
+    return event;
+  }
+}
+
+/** Resolves to the follow list that relays refuse because of its length, once the device has it. */
+export async function keepTooLong(
+  { eventStore }: ListAccess,
+  { answered }: ListReading,
+  error: unknown,
+): Promise<NostrEvent | undefined> {
+  const event = isTooLargeError(error) ? error.event : undefined;
+  if (event?.kind !== FOLLOW_LIST_KIND) return undefined;
+  await (await eventStore).event(event);
+  await keepLongFollowList(event, answered);
+  return event;
 }
 
 /** The same for an edition that only applies known changes again. */
 export async function publishMarked(
+  access: ListAccess,
+  kind: number,
+  reading: ListReading,
+  edition: ListEdition,
+  keep: Keep,
+): Promise<NostrEvent> {
+  const publishing = publishDated(access, kind, reading, edition, keep);
+  if (kind !== FOLLOW_LIST_KIND) return publishing;
+  try {
+    const event = await publishing;
+    await forgetLongFollowList(event.pubkey);
+    return event;
+  } catch (error) {
+    if (!isPublishQueuedError(error)) throw error;
+    const { event } = error;
+    // The relays were busy, and may still refuse it because of its length.
+    if (isLargeEvent(event) && (await isUntaken(event))) await keepLongFollowList(event, reading.answered);
+    else await forgetLongFollowList(event.pubkey);
+    throw error;
+  }
+}
+
+async function publishDated(
   access: ListAccess,
   kind: number,
   { newest, editions, isComplete, answered }: ListReading,
@@ -88,6 +131,7 @@ export async function publishMarked(
   keep: Keep,
 ): Promise<NostrEvent> {
   const dates = nextEditionDates(newest, isComplete, nowSeconds());
+  let tooLarge: TooLargeError | undefined;
   for (const [index, created_at] of dates.entries()) {
     let keeping: Promise<void> | undefined;
     const keepOnce = (event: NostrEvent) => (keeping ??= Promise.resolve(keep(event)));
@@ -106,8 +150,10 @@ export async function publishMarked(
       return event;
     } catch (error) {
       if (!isDateRefused(error)) throw error;
+      // The earliest date lets a newer edition on a silent relay win.
+      if (isTooLargeError(error)) tooLarge ??= error;
       if (index < dates.length - 1) continue;
-      if (!isPublishQueuedError(error)) throw error;
+      if (!isPublishQueuedError(error)) throw tooLarge ?? error;
       const { event } = error;
       const present = editions.find((edition) => edition.created_at <= nowSeconds());
       const isNowhere = isComplete && (await isUntaken(event));
