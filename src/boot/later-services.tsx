@@ -44,7 +44,6 @@ import { LearnSignerRelays } from '#src/onboarding/signin/learn-signer-relays.ts
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { PaymentChecks } from '#src/wallet/payments/payment-checks.ts';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
-import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { UnsavedRecordings } from '#src/calls/recorder/unsaved-recordings.ts';
 import { OwedChannelMessages } from '#src/community/sync/send/owed-channel-messages.ts';
 import { CompleteRelays } from '#src/settings/sync/complete-relays.ts';
@@ -77,7 +76,6 @@ const AndroidServices = lazyPart('elsewhere', async () => (await import('./andro
 const SERVICES: readonly ComponentType[] = [
   DbMigrationGate, // First, because it migrates the data of older builds.
   GraphicsCardCheck,
-  HeldMenus,
   TabKeyPastMessages,
   FollowedGitActivity, // Follows repositories that are attached to channels.
   HistoryWalk, // Loads older messages before the user scrolls up.

@@ -1,6 +1,6 @@
 import { Hand, Mic, MicOff, PhoneOff, SmilePlus, Video, VideoOff } from 'lucide-react';
 import { Track } from 'livekit-client';
-import { useState, type MouseEvent } from 'react';
+import { useRef, useState, type ComponentProps, type MouseEvent } from 'react';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -132,6 +132,7 @@ export function ReactionsButton({ className }: CallButtonProps) {
   const { formatMessage } = useAppIntl();
   const { enabled, sendReaction } = useCallFeatures();
   const [isOpen, setIsOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
   const react = (emoji: string) => {
     sendReaction(emoji);
     setIsOpen(false);
@@ -140,11 +141,15 @@ export function ReactionsButton({ className }: CallButtonProps) {
     enabled && (
       <Popover open={isOpen} onOpenChange={setIsOpen}>
         <PopoverTrigger asChild>
-          <IconButton label={formatMessage(MESSAGES.reactions)} className={className}>
+          <IconButton ref={trigger} label={formatMessage(MESSAGES.reactions)} className={className}>
             <SmilePlus />
           </IconButton>
         </PopoverTrigger>
-        <PopoverContent aria-label={formatMessage(MESSAGES.reactions)} className="grid grid-cols-4 gap-1">
+        <PopoverContent
+          aria-label={formatMessage(MESSAGES.reactions)}
+          className="grid grid-cols-4 gap-1"
+          onPointerDownOutside={(event) => pressBeside(trigger.current, event)}
+        >
           {CALL_REACTION_EMOJIS.map((emoji) => (
             <IconButton
               key={emoji}
@@ -159,4 +164,21 @@ export function ReactionsButton({ className }: CallButtonProps) {
       </Popover>
     )
   );
+}
+
+type PressOutside = NonNullable<ComponentProps<typeof PopoverContent>['onPointerDownOutside']>;
+
+/**
+ * On touch screens, the open reactions block the page. The call's buttons beside their own must still react to the first
+ * tap, above all those that leave and mute.
+ */
+function pressBeside(trigger: HTMLElement | null, { detail }: Parameters<PressOutside>[0]): void {
+  const { clientX, clientY, target } = detail.originalEvent;
+  const bar = trigger?.parentElement;
+  if (!bar || bar.contains(target as Node)) return; // Not blocked, so the press itself has reached the button.
+  const pressed = [...bar.querySelectorAll('button')].find((button) => {
+    const { bottom, left, right, top } = button.getBoundingClientRect();
+    return left <= clientX && clientX < right && top <= clientY && clientY < bottom;
+  });
+  if (pressed !== trigger) pressed?.click();
 }

@@ -230,7 +230,7 @@ test('Escape closes one layer at a time: the mention list, the emoji picker, the
   expect(onCancelReply).toHaveBeenCalledOnce();
 });
 
-test('a tap beside the emoji picker hits what is below the finger, although closing moves the page', async () => {
+test('a press beside the emoji picker hits what is below it, although closing moves the page', async () => {
   const onVote = vi.fn<() => void>();
   const { screen } = await renderMessages(
     <div className="flex h-screen flex-col justify-end">
@@ -243,6 +243,16 @@ test('a tap beside the emoji picker hits what is below the finger, although clos
   const emoji = screen.getByRole('button', { name: 'Emoji' });
   await emoji.click();
   await vi.waitFor(() => expect(document.querySelector('em-emoji-picker')?.clientHeight).toBeGreaterThan(200));
+  const pressThenClick = (pressed: Element | null, detail: number) => {
+    pressed?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    document.body.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+  };
+  // A finger has scrolled the conversation before a key clicks something.
+  pressThenClick(document.body, 0);
+  // If a mouse selects text in the search and is released outside, the click goes to the element around both.
+  pressThenClick(document.querySelector('em-emoji-picker'), 1);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(document.querySelector('.composer-box [aria-expanded=true]')).not.toBeNull();
   await tap(screen.getByText('Vote').element());
   await expect.element(emoji).toHaveAttribute('aria-expanded', 'false');
   expect(onVote).toHaveBeenCalledOnce();

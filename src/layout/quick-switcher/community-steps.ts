@@ -1,5 +1,4 @@
 import type { RefObject } from 'react';
-import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { parseRoutePath, buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
@@ -13,13 +12,12 @@ export interface CommunityStepsProps {
 
 /** Alt with an arrow key opens the next channel of a community, in the order of its column. */
 export function CommunitySteps({ lastKey }: CommunityStepsProps): null {
-  const { user } = useCurrentUser();
   const navigate = useNavigate();
   const route = parseRoutePath(useLocation().pathname);
   const communityId = route?.kind === 'tavrine' ? route.communityId : undefined;
   const channels = useCommunityChannels(useCommunity(communityId));
   useChannelSteps(
-    user && communityId ? channels.map(({ idHex }) => idHex) : [],
+    communityId ? channels.map(({ idHex }) => idHex) : [],
     route?.kind === 'tavrine' ? route.channelId : undefined,
     (channelId) => communityId && void navigate(buildRoutePath({ kind: 'tavrine', communityId, channelId })),
     lastKey,

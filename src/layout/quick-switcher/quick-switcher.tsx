@@ -2,21 +2,23 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
-import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 
 const QuickSwitcherDialog = lazyPart(
   'page',
   async () => (await import('./quick-switcher-dialog.tsx')).QuickSwitcherDialog,
 );
-const CommunitySteps = lazyPart('page', async () => (await import('./community-steps.ts')).CommunitySteps);
+const CommunitySteps = lazyPart('following', async () => (await import('./community-steps.ts')).CommunitySteps);
 
 /** Ctrl+K opens the search for everything; Alt with an arrow key opens the next channel. */
 export function QuickSwitcher() {
   const { user } = useCurrentUser();
+  const isSettled = useBootSettled();
   const [text, setText] = useState<string>();
   const lastKey = useRef<KeyboardEvent>(undefined);
   const close = () => setText(undefined);
@@ -48,9 +50,11 @@ export function QuickSwitcher() {
   );
   return (
     <>
-      <LaterPart>
-        <CommunitySteps lastKey={lastKey} />
-      </LaterPart>
+      {user && isSettled && (
+        <SeldomPart>
+          <CommunitySteps lastKey={lastKey} />
+        </SeldomPart>
+      )}
       {text !== undefined && (
         <AskedPart place={earlyField} onFailure={close}>
           <QuickSwitcherDialog text={text} onText={setText} onClose={close} />

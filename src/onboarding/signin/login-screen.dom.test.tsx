@@ -153,6 +153,14 @@ describe('a remote signer', () => {
     await stranger.close();
   });
 
+  test('whose answer may have been lost can still be used: the screen says how when the user returns to it', async () => {
+    await choose('Connect remote signer');
+    const hint = 'Has your app already approved? Go back and paste its bunker:// link.';
+    expect(document.body.textContent).not.toContain(hint);
+    await act(async () => document.dispatchEvent(new Event('visibilitychange')));
+    expect(document.body.textContent).toContain(hint);
+  });
+
   test('that answers after Back was pressed does not log in', async () => {
     await choose('Connect remote signer');
     const link = find<HTMLInputElement>('input', 'Signer connect link').value;

@@ -14,7 +14,7 @@ import { TermsGate } from '../pages/terms-gate.tsx';
 import { AndroidSignerOptions } from './android-signer-options.tsx';
 import { ExtensionLogin, hasExtension, type Attempt } from './extension-login.tsx';
 import { KeyForm } from './key-form.tsx';
-import { SignerLink } from './signer-link.tsx';
+import { ReturnHint, SignerLink } from './signer-link.tsx';
 import { useSignerHandshake, type SignerHandshake } from './use-signer-handshake.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -138,6 +138,7 @@ function OpenLoginScreen({ onClose, onLogin, onSignupClick }: Omit<LoginScreenPr
           {view === 'link' && handshake.status === 'running' && (
             <>
               <SignerLink link={handshake.link} />
+              <ReturnHint />
               <Button variant="ghost" onClick={backToForm}>
                 {formatMessage(COMMON_MESSAGES.back)}
               </Button>
@@ -149,6 +150,7 @@ function OpenLoginScreen({ onClose, onLogin, onSignupClick }: Omit<LoginScreenPr
                 <Spinner />
                 {formatMessage(isSignerFound(handshake) ? MESSAGES.gettingPublicKey : MESSAGES.awaitingConnect)}
               </p>
+              {!isSignerFound(handshake) && <ReturnHint />}
               <Button variant="ghost" onClick={backToForm}>
                 {formatMessage(COMMON_MESSAGES.cancel)}
               </Button>

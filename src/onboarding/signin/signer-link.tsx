@@ -1,4 +1,5 @@
 import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -23,7 +24,27 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
+const APPROVED = {
+  id: 'loginScreen.alreadyApproved',
+  defaultMessage: 'Has your app already approved? Go back and paste its bunker:// link.',
+};
+
 const COPIED_MS = 2_000;
+
+/**
+ * Appears when the user returns from another app. If that was the signer, its answer may have been lost, because phones
+ * cut the connections of hidden pages.
+ */
+export function ReturnHint() {
+  const { formatMessage } = useAppIntl();
+  const [hasReturned, setHasReturned] = useState(false);
+  useEffect(() => {
+    const onChange = () => document.visibilityState === 'visible' && setHasReturned(true);
+    document.addEventListener('visibilitychange', onChange);
+    return () => document.removeEventListener('visibilitychange', onChange);
+  }, []);
+  return hasReturned && <p className="text-center text-sm text-balance">{formatMessage(APPROVED)}</p>;
+}
 
 /** The link for a remote signer, as a QR code and for copying. */
 export function SignerLink({ link }: { readonly link: string }) {

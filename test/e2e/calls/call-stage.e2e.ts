@@ -42,6 +42,14 @@ describe('the stage of a call', needs('livekit-server'), () => {
     await press(bob, 'Return to call');
     await bob.getByRole('separator', { name: 'Resize call pane' }).waitFor();
 
+    // The open reactions block everything else on the page.
+    const reactions = bob.getByRole('dialog', { name: 'Reactions' });
+    await bob.getByRole('button', { name: 'Reactions' }).tap();
+    await reactions.waitFor();
+    await bob.getByRole('button', { name: 'Raise hand', includeHidden: true }).tap({ force: true });
+    await bob.getByRole('button', { name: 'Lower hand' }).waitFor();
+    await reactions.waitFor({ state: 'hidden' });
+
     await unmute(alice);
     await expect.poll(() => heardBy(bob)).toEqual(['alice']);
     await alice.evaluate(() =>

@@ -75,6 +75,16 @@ test('text typed after Ctrl+K on a page that has just opened goes to the search,
   expect(await composer(page).inputValue()).toBe('');
 });
 
+test('Alt with an arrow key opens the next channel before the rest of the page has loaded', async () => {
+  const page = await arrive('greta');
+  await page.route(/\/assets\/(page|[a-z]+-parts)-[^/]*\.js$/, (route) => route.abort('internetdisconnected'));
+  await page.reload({ waitUntil: 'commit' });
+  await composer(page).waitFor();
+  await page.getByRole('link', { name: 'antennas' }).waitFor();
+  await page.keyboard.press('Alt+ArrowDown');
+  await composer(page).waitFor({ state: 'detached' });
+});
+
 test('the landing page and the login form load without the code of later pages', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await page.route(/\/assets\/(reading|following|page)-[^/]*\.js$/, (route) => route.abort());

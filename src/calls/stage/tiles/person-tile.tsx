@@ -43,7 +43,7 @@ export function PersonTile({ participant, camera, isSpeaking, view, focused, onT
   const tile = (
     <div className="group/tile relative grid size-full place-items-center overflow-hidden rounded-lg bg-card [container-type:size]">
       {!picture && <AvatarBackdrop person={person} />}
-      <div className={cn('absolute inset-0 grid place-items-center', view !== 'self' && ABOVE_NAME)}>
+      <div className={cn('absolute inset-0 grid place-items-center', !picture && view !== 'self' && ABOVE_NAME)}>
         {picture ? (
           <TrackVideo track={picture} fit={view === 'whole' ? 'contain' : 'cover'} isMirrored={isLocal} />
         ) : (

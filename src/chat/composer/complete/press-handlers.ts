@@ -1,7 +1,7 @@
-import type { PointerEvent } from 'react';
+import type { MouseEvent } from 'react';
 
 export interface PressHandlers {
-  readonly onPointerDown: (event: PointerEvent) => void;
+  readonly onMouseDown: (event: MouseEvent) => void;
   readonly onClick: () => void;
 }
 
@@ -10,6 +10,6 @@ export interface PressHandlers {
  * keyboard open. Only the click chooses: if the list closed earlier, a finger's click would hit what is below it.
  */
 export const pressHandlers = (activate: () => void): PressHandlers => ({
-  onPointerDown: (event) => event.preventDefault(),
+  onMouseDown: (event) => event.preventDefault(),
   onClick: activate,
 });

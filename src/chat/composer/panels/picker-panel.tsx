@@ -77,10 +77,14 @@ export function PickerPanel({
     if (!tab) return undefined;
     // A menu leads to the games.
     const before = lastingPlace(document.activeElement);
+    let isOutside = false;
+    const onPress = ({ target }: PointerEvent) => {
+      isOutside = !(target instanceof Node && [panel, openers].some(({ current }) => current?.contains(target)));
+    };
     // Closing moves the conversation, so it waits for the click, which would otherwise hit another message.
-    const onClick = ({ target }: MouseEvent) => {
-      const isInside = target instanceof Node && [panel, openers].some(({ current }) => current?.contains(target));
-      if (!isInside) close();
+    const onClick = ({ detail }: MouseEvent) => {
+      const isByKey = detail === 0; // The last press was for something else.
+      if (isOutside && !isByKey) close();
     };
     // The text box handles its own keys.
     const onKey = (event: KeyboardEvent) => {
@@ -90,9 +94,11 @@ export function PickerPanel({
       if (opener instanceof HTMLElement) opener.focus();
       close();
     };
+    document.addEventListener('pointerdown', onPress, { capture: true });
     document.addEventListener('click', onClick, { capture: true });
     document.addEventListener('keydown', onKey);
     return () => {
+      document.removeEventListener('pointerdown', onPress, { capture: true });
       document.removeEventListener('click', onClick, { capture: true });
       document.removeEventListener('keydown', onKey);
     };

@@ -257,7 +257,7 @@ test('a long press opens the message actions, and lifting the finger does not cl
     reactions: { react, tallies: [] },
     onToggleActive,
   };
-  const { screen } = await renderMessages(draw(message));
+  const { screen, update } = await renderMessages(draw(message));
   press('pointerdown', rowOf(message));
   const sheet = screen.getByRole('dialog', { name: 'Message actions' });
   await expect.element(sheet).toBeInTheDocument();
@@ -265,8 +265,12 @@ test('a long press opens the message actions, and lifting the finger does not cl
   tap(document.querySelector('.overlay') as Element);
   await pause(100);
   await expect.element(sheet).toBeInTheDocument();
+  // An action that becomes available now must not move the others under the finger.
+  update(draw({ ...message, canModerate: true, onDelete: () => {}, onTogglePin: async () => {} }));
+  await pause(100);
+  expect(screen.getByRole('button', { name: 'Pin message' }).elements()).toEqual([]);
   await screen.getByRole('button', { name: 'Moderation' }).click();
-  await expect.element(screen.getByRole('button', { name: 'Hide message' })).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: 'Delete message' })).toBeVisible();
   await screen.getByRole('button', { name: 'React with 👍' }).click();
   expect(react).toHaveBeenCalledWith({ content: '+' });
   await expect.element(sheet).not.toBeInTheDocument();

@@ -30,10 +30,13 @@ afterEach(async () => {
   await runExitResets();
 });
 
+// A touch can become a long press, so it doesn't wait for the page to be complete.
+const touchPage = () => window.dispatchEvent(new Event('touchstart'));
+
 test.each([
-  ['the staff if they have a key', true, "Only this community's moderators can read it."],
-  ['“nobody” if the staff have no key', false, 'nobody'],
-])('reportTo names %s, and never a public audience', async (_, hasKey, readers) => {
+  ['the staff if they have a key', true, "Only this community's moderators can read it.", touchPage],
+  ['“nobody” if the staff have no key', false, 'nobody', loadPageWave],
+])('reportTo names %s, and never a public audience', async (_, hasKey, readers, begin) => {
   const { community } = new InvitedCommunity([relayUrl], me);
   const { controlPk, ...rest } = community;
   const seen: (UserModerationRules | undefined)[] = [];
@@ -51,8 +54,10 @@ test.each([
       </CommunityPageContext>
     </MemoryRouter>,
   );
-  loadPageWave();
-  await vi.waitFor(() => expect(new Set(seen).size).toBeGreaterThan(1));
+  await vi.waitFor(() => {
+    begin();
+    expect(new Set(seen).size).toBeGreaterThan(1);
+  });
   const audiences = seen.map((rules) =>
     typeof rules?.reportTo === 'object' ? rules.reportTo.audience : rules?.reportTo,
   );

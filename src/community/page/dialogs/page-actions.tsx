@@ -1,6 +1,6 @@
 'use no memo';
 
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -13,13 +13,8 @@ import {
 import { MessageToolsContext, NO_MESSAGE_TOOLS } from '#src/community/view/message-tools.ts';
 import { PageDialogContext, type PageDialog } from '#src/community/view/page-dialogs.ts';
 
-const MemberActions = lazyPart('page', async () => (await import('./member-actions.tsx')).MemberActions);
-const MessageToolbox = lazyPart(
-  'page',
-  async () => (await import('#src/community/features/choosing/message-toolbox.tsx')).MessageToolbox,
-);
-const ModerationQuestion = lazyPart('page', async () => (await import('./moderation-question.tsx')).ModerationQuestion);
 const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);
+const PageTools = lazyPart('page', async () => (await import('./page-tools.tsx')).PageTools);
 
 /** Unknown actions aren't offered, especially not reports, which would be public. */
 const NOT_KNOWN: UserModerationRules = { actionsFor: () => [], reportTo: 'nobody' };
@@ -31,12 +26,17 @@ export function PageActions({ children }: { readonly children: ReactNode }) {
   const [dialog, setDialog] = useState<PageDialog>();
   // An action that finishes after its dialog was closed must not close the next one.
   const close = () => setDialog((now) => (now === dialog ? undefined : now));
+  // The touch may become a long press, which opens a message's menu.
+  const [isTouched, setIsTouched] = useState(false);
+  useEffect(() => {
+    const onTouch = () => setIsTouched(true);
+    window.addEventListener('touchstart', onTouch);
+    return () => window.removeEventListener('touchstart', onTouch);
+  }, []);
   return (
     <PageDialogContext value={setDialog}>
-      <LaterPart>
-        <MemberActions onChange={setRules} />
-        <MessageToolbox onChange={setTools} />
-        <ModerationQuestion />
+      <LaterPart isNeeded={isTouched}>
+        <PageTools onRules={setRules} onTools={setTools} />
       </LaterPart>
       <UserModerationContext value={rules}>
         <MessageToolsContext value={tools}>

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, ChevronUp } from 'lucide-react';
 import * as SelectPrimitive from 'radix-ui/select';
 import type { ComponentProps } from 'react';
-import { swallowTapOutside } from '../../gestures/swallow-click.ts';
+import { swallowTapOutside } from '../../gestures/swallow-tap-outside.ts';
 import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { cn } from '../cn.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass, menuLabelClass, menuRowClass } from '../menus/menu-look.ts';

@@ -9,7 +9,7 @@ import {
   type PointerEvent,
 } from 'react';
 import { useAndroidBack } from '../../gestures/back-stack.ts';
-import { swallowTapOutside } from '../../gestures/swallow-click.ts';
+import { swallowTapOutside } from '../../gestures/swallow-tap-outside.ts';
 import { createLongPressGate, type LongPressGate } from './long-press-gate.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
 import { createMenuParts } from './menu-parts.tsx';

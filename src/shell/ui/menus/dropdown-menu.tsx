@@ -1,6 +1,6 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
 import { useRef, type ComponentProps } from 'react';
-import { swallowTapOutside } from '../../gestures/swallow-click.ts';
+import { swallowTapOutside } from '../../gestures/swallow-tap-outside.ts';
 import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { returnFocus } from '../focus/focus-return.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';

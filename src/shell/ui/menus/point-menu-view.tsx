@@ -1,6 +1,6 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
 import { useLayoutEffect, useRef, useState, type ComponentProps, type FocusEvent } from 'react';
-import { swallowTapOutside } from '../../gestures/swallow-click.ts';
+import { swallowTapOutside } from '../../gestures/swallow-tap-outside.ts';
 import { useMediaQuery } from '../../gestures/use-media-query.ts';
 import { DropdownMenu } from './dropdown-menu.tsx';
 import { noteLender, returnFocus } from '../focus/focus-return.ts';

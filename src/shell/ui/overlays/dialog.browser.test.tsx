@@ -1,10 +1,14 @@
 import '#src/styles/styles.css';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { writeLocal } from '#src/core/local-storage.ts';
+import { ACTIVE_PUBKEY_KEY } from '#src/core/names/storage-keys.ts';
 import { runBackHandlers } from '#src/shell/gestures/back-stack.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx';
+
+const leavePage = () => (window.dispatchEvent(new Event('beforeunload', { cancelable: true })) ? 'leaves' : 'asks');
 
 test('a dialog with typed text is closed only by its button, not by Escape, Back or an outside click', async () => {
   await render(
@@ -34,8 +38,18 @@ test('a dialog with typed text is closed only by its button, not by Escape, Back
   document.elementFromPoint(1, 1)?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   await new Promise((done) => setTimeout(done, 300));
   await expect.element(dialog).toBeVisible();
+  expect(leavePage()).toBe('asks');
+  const signer = document.body.appendChild(document.createElement('a'));
+  onTestFinished(() => signer.remove());
+  Object.assign(signer, { href: 'nostrsigner:', onclick: () => false }).click();
+  expect(leavePage()).toBe('leaves');
+  writeLocal(ACTIVE_PUBKEY_KEY, 'chosen in another tab');
+  expect(leavePage()).toBe('leaves');
+  writeLocal(ACTIVE_PUBKEY_KEY, null);
+  expect(leavePage()).toBe('asks');
   await page.getByRole('button', { name: 'Close' }).click();
   await expect.element(dialog).not.toBeInTheDocument();
+  expect(leavePage()).toBe('leaves');
 
   await open();
   runBackHandlers();

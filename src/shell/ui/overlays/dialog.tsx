@@ -16,6 +16,7 @@ import { useBackClosableState } from '../../gestures/use-back-closable-state.ts'
 import { cn } from '../cn.ts';
 import { useFocusReturn } from '../focus/focus-return.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
+import { askBeforeLeaving } from './ask-before-leaving.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 /** Whether the open dialog holds typed text that only its buttons may discard. */
@@ -115,12 +116,13 @@ function OpenContent({
   ...props
 }: Omit<DialogContentProps, 'hideClose' | 'portalContainer'>) {
   const keptTextRef = useContext(KeptTextContext);
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    const stopAsking = askBeforeLeaving(() => keptTextRef.current);
+    return () => {
+      stopAsking();
       keptTextRef.current = false;
-    },
-    [keptTextRef],
-  );
+    };
+  }, [keptTextRef]);
   const stay = (event: Event) => keptTextRef.current && event.preventDefault();
   return (
     <DialogPrimitive.Content

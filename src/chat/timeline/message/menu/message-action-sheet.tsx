@@ -62,10 +62,11 @@ interface SheetContentProps extends Pick<MessageActionSheetProps, 'actions' | 'r
 function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
   const { formatMessage } = useAppIntl();
   const [isPicking, setIsPicking] = useState(false);
-  if (isPicking && reactions) return <SheetPicker reactions={reactions} onDone={onDone} />;
-  const ordinary = actions.filter(({ advanced, moderation }) => !advanced && !moderation);
+  const ordinary = useFirstActions(actions.filter(({ advanced, moderation }) => !advanced && !moderation));
   const advanced = actions.filter((action) => action.advanced);
   const moderation = actions.filter((action) => action.moderation);
+  const [isModerated] = useState(moderation.length > 0);
+  if (isPicking && reactions) return <SheetPicker reactions={reactions} onDone={onDone} />;
   return (
     <>
       {reactions && <SheetReactions reactions={reactions} onDone={onDone} onPick={() => setIsPicking(true)} />}
@@ -78,7 +79,7 @@ function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
       {advanced.length > 0 && (
         <ActionGroup icon={Braces} label={formatMessage(ADVANCED)} actions={advanced} onDone={onDone} />
       )}
-      {moderation.length > 0 && (
+      {isModerated && (
         <>
           {ordinary.length > 0 && <Separator />}
           <ActionGroup icon={Shield} label={formatMessage(MESSAGES.moderation)} actions={moderation} onDone={onDone} />
@@ -86,6 +87,12 @@ function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
       )}
     </>
   );
+}
+
+/** The actions of the first render. Those that become available later would move the others under the finger. */
+function useFirstActions(actions: readonly MessageAction[]): readonly MessageAction[] {
+  const [ids] = useState(() => new Set(actions.map(({ id }) => id)));
+  return actions.filter(({ id }) => ids.has(id));
 }
 
 const Separator = () => <div aria-hidden className="menu-line" />;
@@ -138,16 +145,18 @@ function ActionGroup({ actions, icon: Icon, label, onDone }: ActionGroupProps) {
           className={cn('ms-auto size-3.5! stroke-2 transition-transform', isExpanded && 'rotate-180')}
         />
       </button>
-      {isExpanded && (
-        <div ref={showWhole} className="ps-6">
-          {actions.map((action) => (
-            <MessageActionButton key={action.id} action={action} onDone={onDone} />
-          ))}
-        </div>
-      )}
+      {isExpanded && <GroupRows actions={actions} onDone={onDone} />}
     </>
   );
 }
+
+const GroupRows = ({ actions, onDone }: Pick<ActionGroupProps, 'actions' | 'onDone'>) => (
+  <div ref={showWhole} className="ps-6">
+    {useFirstActions(actions).map((action) => (
+      <MessageActionButton key={action.id} action={action} onDone={onDone} />
+    ))}
+  </div>
+);
 
 interface SheetReactionsProps {
   readonly reactions: MessageReactions;
