@@ -1,7 +1,8 @@
 // Names of locks shared by all tabs.
 
 export const OUTBOX_LOCK = 'ostrel:outbox';
-export const OWED_EVENTS_LOCK = 'ostrel:owed';
+/** Held while a relay gets the events that it lacks. */
+export const owedEventsLock = (relay: string) => `ostrel:owed:${relay}`;
 /** Held while an event is being sent to relays. */
 export const deliveryLock = (eventId: string) => `ostrel:deliver:${eventId}`;
 /** Held while the device's copy of an account's community list is read and written. */

@@ -6,7 +6,7 @@ import type { RelayPool } from '../contracts/relay.ts';
 import { elapsedText, syncLog } from '../debug/sync-log.ts';
 import { oweToRelays } from './owe-to-relays.ts';
 import type { OwedMessage } from './owed-events.ts';
-import { publishTimeoutFor } from './publish-to-relay-set.ts';
+import { publishTimeoutFor } from './publish-timeout.ts';
 
 export interface DeliveryTracker {
   readonly onAccept: (relay: RelayUrl) => void;

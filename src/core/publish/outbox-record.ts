@@ -1,4 +1,5 @@
 import { isAddressableKind, isReplaceableKind } from 'nostr-tools/kinds';
+import { steadyMs } from '../clock.ts';
 import type { NostrEvent, Rumor } from '../contracts/events.ts';
 import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
 import { DELETION_KIND } from '../nostr/kinds.ts';
@@ -34,9 +35,14 @@ const MAX_DELAY_EXPONENT = 8;
 
 export const retryDelayMs = (failures: number): number => 2 ** Math.min(failures, MAX_DELAY_EXPONENT) * 1000;
 
-/** A next attempt further away than the longest delay was set by a clock that ran ahead, so it is due. */
-export const isDue = ({ nextAttemptAt = 0 }: OutboxRecord, nowMs: number): boolean =>
-  nextAttemptAt <= nowMs || nextAttemptAt > nowMs + retryDelayMs(MAX_DELAY_EXPONENT);
+/**
+ * The first attempt after opening the page doesn't wait, because many visits are shorter than the delay. A next attempt
+ * further away than the longest delay was set by a clock that ran ahead, so it is due.
+ */
+export const isDue = ({ attempts, nextAttemptAt = 0 }: OutboxRecord, nowMs: number): boolean =>
+  nextAttemptAt <= nowMs ||
+  nextAttemptAt - retryDelayMs(attempts) < nowMs - steadyMs() ||
+  nextAttemptAt > nowMs + retryDelayMs(MAX_DELAY_EXPONENT);
 
 export const hasSignature = ({ sig }: Partial<NostrEvent>): boolean => typeof sig === 'string' && sig !== '';
 

@@ -1,10 +1,12 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sleep } from '../clock.ts';
 import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { outboxKey, owedEventsPrefix } from '../names/kv-prefixes.ts';
+import { deliveryLock } from '../names/locks.ts';
 import { RelayAwayError, RelayRefusalError } from '../relay/relay-rejection-text.ts';
 import { publishToRelays } from '../relay/several-relays.ts';
 import { getLocalDb } from '../store/local-db.ts';
@@ -17,6 +19,7 @@ import {
   signedCopyForRetry,
 } from './outbox.ts';
 import { sendOutbox, sendOutboxNow } from './send-outbox.ts';
+import { withTabLock } from './tab-locks.ts';
 
 const { kv } = getLocalDb();
 const [A, B, C] = ['wss://a.example', 'wss://b.example', 'wss://c.example'];
@@ -130,13 +133,15 @@ test('each failed attempt doubles the retry delay, up to 256 seconds', async () 
 });
 
 test.each([
-  ['true without a next attempt', undefined, true],
-  ['true once the retry delay is over', 1_000, true],
-  ['false during the retry delay', 1_001, false],
-  ['true for a delay above the maximum, from a clock that ran ahead', 300_000, true],
-])('isDue is %s', (_, nextAttemptAt, expected) => {
-  const record = { id: 'e', event: event({}), enqueuedAt: 0, attempts: 1, nextAttemptAt };
-  expect(isDue(record, 1_000)).toBe(expected);
+  ['true without a next attempt', undefined, 600_000, true],
+  ['true once the retry delay is over', 1_000_000, 600_000, true],
+  ['false during the retry delay', 1_000_001, 600_000, false],
+  ['true during the retry delay if the page was opened after the last attempt', 1_000_001, 10_000, true],
+  ['true for a delay above the maximum, from a clock that ran ahead', 1_300_000, 600_000, true],
+])('isDue is %s', (_, nextAttemptAt, openForMs, expected) => {
+  vi.spyOn(performance, 'now').mockReturnValue(openForMs);
+  const record = { id: 'e', event: event({}), enqueuedAt: 0, attempts: 8, nextAttemptAt };
+  expect(isDue(record, 1_000_000)).toBe(expected);
 });
 
 test('an expired record is deleted, unless its event is queued again', async () => {
@@ -186,11 +191,52 @@ test('events wait in the outbox while another account is active', async () => {
   const pool = { relay: () => relay } as unknown as RelayPool;
   const send = () => sendOutbox(pool, 1_000, new AbortController().signal);
   await send();
-  await sendOutboxNow(pool, 1_000);
-  expect(sent).toEqual(['his']);
+  // Another tab, with her account, is sending hers until this one has switched to her, but not yet reloaded.
+  let release = () => {};
+  const sending = withTabLock(deliveryLock('hers'), () => new Promise<void>((resolve) => (release = resolve)));
+  const leaving = sendOutboxNow(pool, 100);
+  await sleep(50);
   setActivePubkey(ana);
+  release();
+  await Promise.all([sending, leaving]);
+  expect(sent).toEqual(['his']);
   await send();
   expect(sent).toEqual(['his', 'hers']);
+  setActivePubkey(null);
+});
+
+test('events for a relay that never answers hold up no new ones', async () => {
+  const old = Array.from({ length: 8 }, (_, index) => `old ${index}`);
+  for (const id of old) {
+    await enqueueOutbox(event({ id, kind: 1 }), A);
+    await markOutboxAttemptFailed(id, new Error('silent'));
+  }
+  vi.setSystemTime(Date.now() + 60_000);
+  await enqueueOutbox(event({ id: 'new', kind: 1 }), B);
+  const sent: string[] = [];
+  const relay = (url: string) => ({
+    event: ({ id }: NostrEvent) => (url === A ? new Promise<void>(() => {}) : Promise.resolve(void sent.push(id))),
+  });
+  void sendOutbox({ relay } as unknown as RelayPool, 1_000, new AbortController().signal);
+  await vi.waitFor(() => expect(sent).toEqual(['new']));
+});
+
+test('records of older versions go to the account that signed them, or else to the active one', async () => {
+  const [ana, ben, gone] = ['a', 'b', 'c'].map((key) => key.repeat(64)) as [Pubkey, Pubkey, Pubkey];
+  for (const pubkey of [ana, ben, gone]) await enqueueOutbox(event({ id: pubkey, pubkey }), A);
+  setActivePubkey(ana);
+  await enqueueOutbox(event({ id: 'new', pubkey: 'new' }), A);
+  const sent: string[] = [];
+  const relay = { event: async ({ pubkey }: NostrEvent) => void sent.push(pubkey) };
+  const pool = { relay: () => relay } as unknown as RelayPool;
+  const send = () => sendOutbox(pool, 1_000, new AbortController().signal, undefined, [ana, ben]);
+  const fullDisk = vi.spyOn(kv, 'set').mockRejectedValue(new Error('disk full'));
+  await send();
+  expect(sent).toEqual(['new']);
+  fullDisk.mockRestore();
+  await send();
+  expect(sent).toEqual(['new', ana, gone]);
+  expect(await listOutbox()).toMatchObject([{ account: ben }]);
   setActivePubkey(null);
 });
 
@@ -231,9 +277,16 @@ describe('an event that no relay has accepted', () => {
   };
 
   test.each<[string, number, readonly Error[], { reported?: string; isKept?: boolean }]>([
-    ['is dropped and reported after 4 days if both refuse it', 4, [blocked, refuse('no')], { reported: 'not you' }],
+    [
+      'is dropped and reported after 4 days if both refuse it',
+      4,
+      [blocked, refuse('pow: 20')],
+      { reported: 'not you' },
+    ],
     ['stays for 4 days if one is away', 4, [blocked, away], { isKept: true }],
     ['is dropped and reported after 31 days if one is gone', 31, [blocked, away], { reported: 'not you' }],
+    ['stays for 4 days if one gives no clear reason', 4, [blocked, refuse('no')], { isKept: true }],
+    ['is dropped and reported after 31 days without a clear reason', 31, [refuse('no'), members], { reported: 'no' }],
     ['stays for 4 days if the account may still be admitted', 4, [members, members], { isKept: true }],
     ['stays if one is only busy', 31, [blocked, refuse('error: busy')], { isKept: true }],
     ['stays if they do not answer', 31, [away, away], { isKept: true }],

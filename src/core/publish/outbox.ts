@@ -7,7 +7,7 @@ import { getActivePubkey } from '../config/active-account.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import { PublishOutboxConflictError } from '../contracts/errors.ts';
 import type { NostrEvent } from '../contracts/events.ts';
-import type { RelayUrl } from '../contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
 import type { KvStore } from '../contracts/store.ts';
 import { OUTBOX_KEY_PREFIX, outboxKey } from '../names/kv-prefixes.ts';
 import { OUTBOX_LOCK } from '../names/locks.ts';
@@ -23,7 +23,6 @@ import {
   type OutboxRecord,
 } from './outbox-record.ts';
 import { loadOwedEvents } from './owe-to-relays.ts';
-import type { RelayAnswers } from './publish-to-relay-set.ts';
 import { withTabLock } from './tab-locks.ts';
 
 export interface OutboxEnqueueOptions {
@@ -70,6 +69,15 @@ export async function listOutbox(): Promise<OutboxRecord[]> {
     .toSorted((a, b) => a.enqueuedAt - b.enqueuedAt || (a.id < b.id ? -1 : 1));
 }
 
+/** Records of older versions name no account. Each goes to the one of these that has signed it. */
+export const assignOutboxRecords = (accounts: readonly Pubkey[]): Promise<void> =>
+  withOutboxLock(async () => {
+    for (const record of await readOutboxRecords()) {
+      const account = accounts.find((pubkey) => pubkey === record.event.pubkey);
+      if (!record.account && account) await writeRecord({ ...record, account });
+    }
+  });
+
 /** Whether any event that this account has signed for publication exists only on this device. */
 export const hasUntakenEvents = async (account = getActivePubkey()): Promise<boolean> =>
   (await listOutbox()).some(({ account: owner = account }) => owner === account);
@@ -82,23 +90,29 @@ export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undef
 
 /**
  * Call it as soon as a relay has the event: it leaves the outbox, and the others are owed it. `answers`: those of the
- * relays that were asked. `ownRelays`: those that the account writes to.
+ * relays that should have it, undefined if a relay wasn't asked. `ownRelays`: those that the account writes to.
  */
-export const passOnOutboxRecord = (id: string, answers: RelayAnswers, ownRelays?: readonly string[]): Promise<void> =>
+export const passOnOutboxRecord = (
+  id: string,
+  answers: ReadonlyMap<RelayUrl, Promise<void> | undefined>,
+  ownRelays?: readonly string[],
+): Promise<void> =>
   withOutboxLock(async () => {
     const record = await readOutboxRecord(id);
     const account = getActivePubkey();
     // After a switch of accounts, the former one sends it once more.
     if (!record || (record.account ?? account) !== account) return;
     const { event, expiresAt, relays = [...answers.keys()] } = record;
-    const { dropOwedEvents, keepOwedEvent } = await loadOwedEvents();
-    const lacking = new Map<string, Promise<void> | undefined>(relays.map((url) => [url, answers.get(url)]));
+    const { dropOwedEvents, isRelayInUse, keepOwedEvent } = await loadOwedEvents();
+    // The record may also name relays that only earlier editions had to reach, and that the account has left since.
+    const targets = relays.filter((url) => answers.has(url) || isRelayInUse(url, ownRelays));
+    const lacking = new Map<string, Promise<void> | undefined>(targets.map((url) => [url, answers.get(url)]));
     if (editionAddress(event)) {
       // Not awaited, because there can be thousands. If an old edition stays, the relays get it before the new one.
       void dropOwedEvents((owed) => lacking.has(owed.relay) && isObsoleteAfter(event, owed.event)).catch(() => {});
     }
     await keepOwedEvent(account, { event, expiresAt, ownRelays }, lacking);
-    await kv().delete(outboxKey(id));
+    if (getActivePubkey() === account) await kv().delete(outboxKey(id));
   });
 
 export const markOutboxAttemptFailed = (id: string, error: unknown, refusedAt?: number): Promise<void> =>
@@ -113,12 +127,13 @@ export const markOutboxAttemptFailed = (id: string, error: unknown, refusedAt?: 
 
 export const deleteOutboxRecord = (id: string): Promise<void> => withOutboxLock(() => kv().delete(outboxKey(id)));
 
-/** The event with its signature, as relays require it. The event store keeps no signatures, but the outbox does. */
+/** The event with its signature, as relays require it. The event store keeps none, but what relays still lack has one. */
 export async function signedCopyForRetry(event: Omit<NostrEvent, 'sig'> & { readonly sig?: string }) {
   if (hasSignature(event)) return event as NostrEvent;
   const record = await readOutboxRecord(event.id);
-  if (!record) throw new Error('This message can no longer be sent: its signature was not kept.');
-  return record.event;
+  const copy = record?.event ?? (await (await loadOwedEvents()).findOwedEvent(event.id));
+  if (!copy) throw new Error('This message can no longer be sent: its signature was not kept.');
+  return copy;
 }
 
 const kv = (): KvStore => getLocalDb().kv;

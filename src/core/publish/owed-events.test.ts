@@ -7,6 +7,7 @@ import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { runExitResets } from '../exit-resets.ts';
 import { owedEventsPrefix } from '../names/kv-prefixes.ts';
+import { RelayRefusalError } from '../relay/relay-rejection-text.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { oweToRelays } from './owe-to-relays.ts';
 import { setWireInputs } from '../wire/wire-inputs.ts';
@@ -76,7 +77,7 @@ const poolWith = (answer: Answer = () => undefined) => {
     async event({ content }: NostrEvent) {
       frames++;
       const refusal = answer(content, url);
-      if (typeof refusal === 'string') throw new Error(refusal);
+      if (typeof refusal === 'string') throw new RelayRefusalError(refusal);
       await refusal;
       sent.push(content);
     },
@@ -116,7 +117,7 @@ test('is stored while a relay may still answer, and deleted when that accepts or
   const answered = new Promise<readonly (string | undefined)[]>((resolve) => (answer = resolve));
   const refusalOf = async (index: number) => {
     const refusal = (await answered)[index];
-    if (refusal) throw new Error(refusal);
+    if (refusal) throw new RelayRefusalError(refusal);
   };
   for (const index of [0, 1, 2]) await write(`${index}`, [refusalOf(index)]);
   answer([undefined, 'blocked: not you', 'auth-required: log in first']);
@@ -145,7 +146,7 @@ test('a relay that limits the rate is asked ever less often', async () => {
   expect(sent.toSorted()).toEqual(['a', 'b', 'c']);
 });
 
-test('is sent as soon as it is known that the relay is still in use and the message not deleted', async () => {
+test('is sent once the relay is known to be in use and the message not deleted, even if inboxes of others are silent', async () => {
   const follow = (...relays: string[]) =>
     setWireInputs(
       'test',
@@ -153,15 +154,33 @@ test('is sent as soon as it is known that the relay is still in use and the mess
     );
   follow('wss://bad.example');
   oweToRelays(eventOf('a'), ['wss://bad.example'], [offline()], { feature: 'dm', place: 'here', rumorId: 'a' });
-  await expect.poll(() => owedTo(ANA)).toHaveLength(1);
+  const inboxes = Array.from({ length: 6 }, (_, index) => `wss://${index}.example`);
+  oweToRelays(eventOf('b'), inboxes, inboxes.map(offline));
+  await expect.poll(() => owedTo(ANA)).toHaveLength(7);
   follow();
-  const stop = startOutboxRetry(poolWith(), 1_000);
+  let answer = () => {};
+  const silence = new Promise<void>((resolve) => (answer = resolve));
+  const pool = poolWith((_, relay) => (inboxes.includes(relay) ? silence : undefined));
+  const stop = startOutboxRetry(pool, 1_000);
   const release = registerDeletionCheck('dm', async () => false);
   await sleep(100);
   expect(sent).toEqual([]);
   follow('wss://bad.example');
   await expect.poll(() => sent).toEqual(['a']);
-  for (const end of [stop, release, follow]) end();
+  for (const end of [stop, release, follow, answer]) end();
+});
+
+test('a page that is about to reload for another account sends nothing for that one', async () => {
+  setActivePubkey(BO);
+  await write('bo');
+  setActivePubkey(ANA);
+  const stop = startOutboxRetry(poolWith(), 1_000);
+  await sleep(50);
+  setActivePubkey(BO);
+  registerDeletionCheck('dm', async () => false)(); // Starts another pass.
+  await sleep(100);
+  expect(sent).toEqual([]);
+  stop();
 });
 
 test('only a few relays are asked at once', async () => {

@@ -3,6 +3,7 @@ import { deviceMs } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
+import type { KvEntry } from '../contracts/store.ts';
 import { owedEventsPrefix } from '../names/kv-prefixes.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { nextTask } from '../store/next-task.ts';
@@ -86,14 +87,29 @@ export async function keepOwedEvent(
   );
 }
 
-/** Removes those of the active account that relays needn't get any more. There can be thousands. */
+/** Removes those of the active account that relays needn't get any more. */
 export async function dropOwedEvents(isObsolete: (owed: OwedEvent) => boolean): Promise<void> {
-  const { kv } = getLocalDb();
+  for await (const page of owedPages()) {
+    const obsolete = page.filter(({ value }) => isObsolete(value as OwedEvent));
+    await Promise.all(obsolete.map(({ key }) => getLocalDb().kv.delete(key)));
+  }
+}
+
+/** The event with its signature, if the active account still owes it to a relay. */
+export async function findOwedEvent(eventId: string): Promise<NostrEvent | undefined> {
+  for await (const page of owedPages()) {
+    const owed = page.find(({ key }) => key.endsWith(eventId));
+    if (owed) return (owed.value as OwedEvent).event;
+  }
+  return undefined;
+}
+
+/** There can be thousands. */
+async function* owedPages(): AsyncGenerator<readonly KvEntry[], void> {
   const prefix = owedEventsPrefix(getActivePubkey() ?? '');
   for (let start = prefix; ;) {
-    const page = await kv.list({ prefix, start }, { limit: PAGE_SIZE });
-    const obsolete = page.filter(({ value }) => isObsolete(value as OwedEvent));
-    await Promise.all(obsolete.map(({ key }) => kv.delete(key)));
+    const page = await getLocalDb().kv.list({ prefix, start }, { limit: PAGE_SIZE });
+    yield page;
     if (page.length < PAGE_SIZE) return;
     start = `${page.at(-1)!.key}\0`;
   }

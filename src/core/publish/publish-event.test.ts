@@ -247,6 +247,17 @@ describe('an event that one relay has', () => {
     expect(sentTo(relays[2])).toBe(0);
   });
 
+  test('is not sent to a relay that the account has removed before any relay had the previous edition', async () => {
+    relays[2].script({ down: true });
+    await expect(publish({ ...status, relays: urls.slice(2) })).rejects.toThrow('queued');
+    urls = urls.slice(0, 2);
+    await visit();
+    await publish({ ...status, relays: urls });
+    relays[2].script();
+    await visit();
+    expect(sentTo(relays[2])).toBe(0);
+  });
+
   test('also reaches a relay that the account has just left, if it has a deadline', async () => {
     relays[2].script({ down: true });
     const leave = finalizeEvent({ kind: 1059, content: 'bye', tags: [], created_at: 1_000 }, secretKey);
@@ -321,9 +332,12 @@ describe('an event that is too large for all relays', () => {
     expect(await listOutbox()).toEqual([]);
   });
 
-  test('is queued if they are only busy', async () => {
+  test.each([
+    ['are only busy', 'rate-limited: slow down'],
+    ['only accept their members', 'restricted: members only'],
+  ])('is queued if they %s', async (_, refuseEvents) => {
     await pool.group(urls).query([{ kinds: [0] }]);
-    script({ refuseEvents: 'rate-limited: slow down' });
+    script({ refuseEvents });
     await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });
   });
 

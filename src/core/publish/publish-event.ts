@@ -17,13 +17,15 @@ import { registerExitReset } from '../exit-resets.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { editionAddress } from '../relay/newest-editions.ts';
+import { isDateReason } from '../relay/refusal-kind.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
-import { isSizeRefusal } from '../relay/size-refusal.ts';
+import { isRefusal } from '../relay/relay-rejection-text.ts';
 import { recordOwnEventId } from '../store/own-events.ts';
 import { deliverEvent, deliverToFirst, type PublishTargets } from './deliver-event.ts';
+import { relayErrorsIn } from './final-refusal.ts';
 import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
 import { enqueueOutbox } from './outbox.ts';
-import { publishTimeoutFor } from './publish-to-relay-set.ts';
+import { publishTimeoutFor } from './publish-timeout.ts';
 import { holdTabLock } from './tab-locks.ts';
 import { requireAcceptedSize } from './too-large.ts';
 
@@ -49,8 +51,6 @@ const UNSIGNED = {
   id: 'useNostrPublish.unsigned',
   defaultMessage: 'Cannot re-publish an unsigned event (its signature was not preserved).',
 };
-
-const DATE_REFUSAL = /^invalid:|created_at|timestamp|too old|in the past/i;
 
 export interface PublishRequest {
   readonly kind: number;
@@ -97,12 +97,11 @@ export async function publishEvent(publisher: Publisher, request: PublishRequest
   return event;
 }
 
-/** Whether a relay refused an event because of its timestamp. Relays word this differently. */
+/** Whether a relay may have refused an event because of its timestamp. */
 export function isDateRefused(error: unknown): boolean {
   const cause = isPublishQueuedError(error) || isTooLargeError(error) ? error.cause : error;
-  const reasons = cause instanceof AggregateError ? cause.errors : [cause];
-  return reasons.some(
-    (reason) => reason instanceof Error && DATE_REFUSAL.test(reason.message) && !isSizeRefusal(reason.message),
+  return relayErrorsIn(cause).some(
+    (reason) => isRefusal(reason) && reason.kind !== 'size' && isDateReason(reason.message),
   );
 }
 

@@ -4,6 +4,7 @@ import { sleep, steadyMs } from '../clock.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { registerExitReset } from '../exit-resets.ts';
+import { refusalKind } from '../relay/relay-rejection-text.ts';
 
 interface PaceOptions {
   /** How long the relay may take to answer. */
@@ -89,4 +90,4 @@ async function sendOneByOne(relay: string, queue: Waiting[]): Promise<void> {
   queues.delete(relay);
 }
 
-const isTooFast = (error: unknown): boolean => error instanceof Error && /^rate-limited:/i.test(error.message);
+const isTooFast = (error: unknown): boolean => refusalKind(error) === 'busy';

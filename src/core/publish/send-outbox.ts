@@ -1,5 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import { deviceMs, sleep } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
@@ -8,9 +9,10 @@ import { deliveryLock } from '../names/locks.ts';
 import { isRelayScopedEvent } from '../store/event-store.ts';
 import { isRefusal, relayRejectionText } from '../relay/relay-rejection-text.ts';
 import { deliverToFirst } from './deliver-event.ts';
-import { areLasting, isMembersOnly, isObsoleteFor, relayErrorsIn } from './final-refusal.ts';
+import { isBusy, isFinalRefusal, isObsoleteFor, relayErrorsIn } from './final-refusal.ts';
 import { isDue, type OutboxRecord } from './outbox-record.ts';
 import {
+  assignOutboxRecords,
   deleteOutboxRecord,
   listOutbox,
   markOutboxAttemptFailed,
@@ -48,7 +50,13 @@ export async function sendOutbox(
   timeoutMs: number,
   end: AbortSignal,
   report: ReportRefused = () => {},
+  accounts: readonly Pubkey[] = [],
 ): Promise<void> {
+  // On a full device, records without an account wait, because they may belong to another one.
+  const areAssigned = await assignOutboxRecords(accounts).then(
+    () => true,
+    () => false,
+  );
   const nowMs = deviceMs();
   // Relays that refuse one event often refuse all, and each with a different reason.
   const reported = new Set<Cause>();
@@ -62,7 +70,9 @@ export async function sendOutbox(
     // If this or another tab is already sending the event, it also records the outcome.
     await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs, reportOnce));
   };
-  const due = (await listOutbox()).filter((record) => isDue(record, nowMs));
+  const due = (await listOutbox()).filter((record) => isDue(record, nowMs) && (areAssigned || record.account));
+  // The relays of those that have often failed may never answer.
+  due.sort((a, b) => a.attempts - b.attempts);
   await Promise.all(due.map((record) => inTurn(() => send(record))));
 }
 
@@ -71,9 +81,8 @@ export async function sendOutbox(
  * deleted.
  */
 export async function sendOutboxNow(nostr: RelayPool, timeoutMs: number): Promise<void> {
-  const sending = (await listOutbox()).map(({ id }) =>
-    withTabLock(deliveryLock(id), () => retry(nostr, id, Infinity, timeoutMs)),
-  );
+  const own = (await listOutbox()).filter((record) => !isOfOtherAccount(record));
+  const sending = own.map(({ id }) => withTabLock(deliveryLock(id), () => retry(nostr, id, Infinity, timeoutMs)));
   await Promise.race([Promise.allSettled(sending), sleep(timeoutMs)]);
 }
 
@@ -114,21 +123,17 @@ async function noteFailure(
   if (errors.every(isObsoleteFor)) return deleteOutboxRecord(id);
 
   const isLarge = isTooLarge(nostr, event, record, error);
-  const longestMs = mayBeAccepted(errors) ? LONGEST_HOPE_MS : LONGEST_REFUSED_MS;
+  const longestMs = errors.every(isFinalRefusal) ? LONGEST_REFUSED_MS : LONGEST_HOPE_MS;
   const isRefusedLong = refusals.length > 0 && deviceMs() - (refusedAt ?? Infinity) > longestMs;
   if (!report || !(isLarge || isRefusedLong)) return keep();
   await deleteOutboxRecord(id);
   report(isLarge ? 'tooLarge' : 'refused', relayRejectionText(refusals[0]));
 }
 
-/** Whether a relay is only down, or accepts certain accounts only and may still admit this one. */
-const mayBeAccepted = (errors: readonly unknown[]): boolean =>
-  errors.some((error) => !isRefusal(error) || isMembersOnly(error));
-
 /** Relays that don't answer prove nothing. */
 function refusedSince({ refusedAt }: OutboxRecord, refusals: readonly Error[]): number | undefined {
   if (refusals.length === 0) return refusedAt;
-  return areLasting(refusals) ? (refusedAt ?? deviceMs()) : undefined;
+  return refusals.some(isBusy) ? undefined : (refusedAt ?? deviceMs());
 }
 
 /**

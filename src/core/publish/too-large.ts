@@ -6,8 +6,7 @@ import { steadyMs } from '../clock.ts';
 import { TooLargeError } from '../contracts/errors.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
-import { reasonOf } from '../reason-of.ts';
-import { isSizeRefusal } from '../relay/size-refusal.ts';
+import { refusalKind } from '../relay/relay-rejection-text.ts';
 import { deliverToFirst, type PublishTargets } from './deliver-event.ts';
 import { isBusy, relayErrorsIn } from './final-refusal.ts';
 import { isLargeEvent } from './large-event.ts';
@@ -32,7 +31,8 @@ export function isTooLarge(
   const errors = relayErrorsIn(failure);
   // Without errors, the account has no relays at the moment.
   if (errors.length === 0 || errors.some(isBusy)) return false;
-  if (errors.every((error) => isSizeRefusal(reasonOf(error))) && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
+  if (errors.every((error) => refusalKind(error) === 'members')) return false;
+  if (errors.every((error) => refusalKind(error) === 'size') && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
   const targets = relays ?? (relay ? [relay] : undefined);
   const isConnected = [...known].some(
     ([url, { heardMs }]) => steadyMs() - heardMs < CONNECTED_MS && targets?.includes(url) !== false,

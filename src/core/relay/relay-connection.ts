@@ -10,12 +10,13 @@ import { BoundedSet } from '../bounded-set.ts';
 import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
 import { newForeignAllowance } from './relay-floods.ts';
+import { refusalKindOf } from './refusal-kind.ts';
 import { type RelayFrame, WRAP_KINDS } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
 import { RelayAwayError, RelayRefusalError, relayRejectionText } from './relay-rejection-text.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 import { RequestTurns, type TurnRequest } from './request-turns.ts';
-import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
+import { noteSizeRefusal } from './size-refusal.ts';
 import type { AnswerFacts, AnswerVerdict } from './types.ts';
 import { UnansweredLogins } from './unanswered-logins.ts';
 import { VerifyingInbox, type VerifyingInboxOptions } from './verifying-inbox.ts';
@@ -379,8 +380,9 @@ export class RelayConnection implements RelayClient {
 
   #refuseEvent(sent: UnansweredEvent, reason: string): void {
     this.#events.delete(sent.event.id);
-    if (isSizeRefusal(reason)) noteSizeRefusal(this.url, charsOf(['EVENT', sent.event]));
-    sent.reject(new RelayRefusalError(reason || relayRejectionText(undefined)));
+    const refusal = new RelayRefusalError(reason || relayRejectionText(undefined));
+    if (refusal.kind === 'size') noteSizeRefusal(this.url, charsOf(['EVENT', sent.event]));
+    sent.reject(refusal);
   }
 
   async #sendRequest(request: OpenRequest): Promise<void> {
@@ -484,7 +486,7 @@ export class RelayConnection implements RelayClient {
         if (this.#options.answerChallenge) this.expectLogins(this.#options.answerChallenge(frame[1]));
         return;
       case 'NOTICE':
-        if (isSizeRefusal(frame[1])) this.#refuseLargest(frame[1]);
+        if (refusalKindOf(frame[1]) === 'size') this.#refuseLargest(frame[1]);
         return;
       case 'COUNT':
     }

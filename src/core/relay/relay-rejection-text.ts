@@ -1,4 +1,5 @@
 import { translate } from '#src/i18n/translate.ts';
+import { type RefusalKind, refusalKindOf } from './refusal-kind.ts';
 
 const REJECTED = { id: 'relayRejection.rejected', defaultMessage: 'The relay rejected the message.' };
 const MACHINE_PREFIX = /^(?:blocked|restricted|invalid|error|rate-limited|duplicate|pow):\s*/i;
@@ -19,10 +20,14 @@ export class RelayAwayError extends Error {
 /** A relay has refused an event. The message is the relay's own. */
 export class RelayRefusalError extends Error {
   override readonly name = 'RelayRefusalError';
+  readonly kind: RefusalKind = refusalKindOf(this.message);
 }
 
 export const isRefusal = (error: unknown): error is RelayRefusalError =>
   error instanceof Error && error.name === 'RelayRefusalError';
+
+/** Undefined if the relay hasn't refused the event, but didn't answer. */
+export const refusalKind = (error: unknown): RefusalKind | undefined => (isRefusal(error) ? error.kind : undefined);
 
 /** Whether the relay didn't answer. It may have the event anyway. */
 export const isSilence = (error: unknown): boolean =>

@@ -42,6 +42,10 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       '{count, plural, one {A message hasn’t been sent yet. It waits until you come back to this account.} other {# messages haven’t been sent yet. They wait until you come back to this account.}}',
   },
+  waitingChanges: {
+    id: 'unsentDialog.waitingChanges',
+    defaultMessage: 'Your relays don’t have your latest changes yet. They are sent when you come back to this account.',
+  },
   switchAccount: { id: 'unsentDialog.switch', defaultMessage: 'Switch' },
 });
 
@@ -69,7 +73,7 @@ export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDial
     unsent === 'unknown' && formatMessage(MESSAGES.unknown),
     count > 0 && formatMessage(isStaying ? MESSAGES.waiting : MESSAGES.lost, { count }),
     seeksReaders && formatMessage(MESSAGES.readers),
-    hasChanges && formatMessage(MESSAGES.changes),
+    hasChanges && formatMessage(isStaying ? MESSAGES.waitingChanges : MESSAGES.changes),
     owesKeys && formatMessage(MESSAGES.keys),
     isPaying && formatMessage(MESSAGES.payment),
   ];

@@ -3,6 +3,11 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { sleep } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
+import { isRelayInUse } from '#src/core/publish/owed-events.ts';
+import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import {
   countUnsentMessages,
@@ -13,6 +18,8 @@ import {
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { UnsentDialog } from './unsent-dialog.tsx';
 
+/** How long a switch to another account waits for relays. */
+const SENDING_MS = 2_000;
 /** Usually there is nothing to wait for, and the dialog must not flash up. */
 const PATIENCE_MS = 400;
 
@@ -46,9 +53,7 @@ export function useLeaving(onLeave: () => void) {
     if (!pubkey) return go(nextLoginId);
     const thisAttempt = ++attempt.current;
     const isWanted = () => attempt.current === thisAttempt;
-    const asking = nextLoginId
-      ? countUnsentMessages(pubkey).then((messages) => ({ ...NOTHING, messages }))
-      : sendLastWords(nostr, pubkey, settings);
+    const asking = nextLoginId ? findWaiting(nostr, pubkey) : sendLastWords(nostr, pubkey, settings);
     let isSending = true;
     void sleep(PATIENCE_MS).then(() => isSending && isWanted() && setQuestion({ nextLoginId }));
     // The user must be able to leave even if the device can't read its data. Switching accounts loses nothing.
@@ -70,4 +75,17 @@ export function useLeaving(onLeave: () => void) {
     />
   );
   return { dialog, leave };
+}
+
+/** What is only sent when the user comes back to the account. */
+async function findWaiting(nostr: RelayPool, pubkey: Pubkey): Promise<Unsent> {
+  await sendOutboxNow(nostr, SENDING_MS);
+  const [messages, events] = await Promise.all([countUnsentMessages(pubkey), listOutbox()]);
+  // Messages in groups show that themselves. What relays refuse, or only relays that are gone lack, would cause this
+  // question each time.
+  const hasChanges = events.some(
+    ({ account, refusedAt, relay, relays = nostr.writeRelays }) =>
+      account === pubkey && !relay && !refusedAt && relays.some((url) => isRelayInUse(url, nostr.writeRelays)),
+  );
+  return { ...NOTHING, messages, hasChanges };
 }

@@ -6,10 +6,10 @@ import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
-import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
-import { deleteOutboxRecord, enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
-import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { deleteOutboxRecord, enqueueOutbox, passOnOutboxRecord, signedCopyForRetry } from '#src/core/publish/outbox.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-timeout.ts';
+import { resultOf, sendToEach } from '#src/core/publish/publish-to-relay-set.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { isTooLarge } from '#src/core/publish/too-large.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
@@ -127,9 +127,15 @@ async function sendRecord(
   // Doesn't wait for relays that have just failed to answer.
   const present = relays.filter((url) => held.has(url));
   const timeoutMs = publishTimeoutFor(user.method);
-  const { accepted, errors, rejected } = await deliverEvent(pool, event, { relays: present }, timeoutMs);
+  const answers = sendToEach(pool, event, present, timeoutMs);
+  const { accepted, errors, rejected } = await resultOf(answers);
   const tooSmall = rejected.filter((relay, at) => isTooLarge(pool, event, { relay }, errors[at]));
   const holders = [...accepted, ...[...held.keys()].filter((url) => held.get(url)?.some(({ id }) => id === event.id))];
+  // If another relay has it, it isn't lost with this device, even if none of the targets accepts it now.
+  if (holders.length > 0) {
+    const answersOfAll = new Map(relays.map((url) => [url, answers.get(url)]));
+    await passOnOutboxRecord(event.id, answersOfAll, pool.writeRelays).catch(() => {});
+  }
   const isTooLong = present.length > 0 && tooSmall.length === present.length;
   // The outbox would report it as lost.
   if (isTooLong && (event.kind === FOLLOW_LIST_KIND || present.length === relays.length)) {

@@ -5,7 +5,7 @@ import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { followListPubkeys } from '#src/accounts/lists/follows/follow-list.ts';
-import { repairList } from '#src/accounts/lists/own/change-list.ts';
+import { changeList, evenIfQueued, repairList } from '#src/accounts/lists/own/change-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { relayTagUrls } from '#src/accounts/lists/own/list-tags.ts';
 import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
@@ -19,14 +19,16 @@ import { joinMaterialFromCommunity } from '#src/community/sync/list/join-materia
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import { syncCommunityList } from '#src/community/sync/list/sync-community-list.ts';
 import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { listOutbox } from '#src/core/publish/outbox.ts';
+import { hasUntakenEvents, listOutbox } from '#src/core/publish/outbox.ts';
 import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
+import { sendOwedEvents } from '#src/core/publish/send-owed-events.ts';
 import { isRelayCoolingDown, noteRelayClosed, noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
@@ -368,6 +370,32 @@ test.each<[string, (device: SetupAccess) => Promise<NostrEvent>, Partial<Record<
   }
   expect([at(one).events, at(two).events]).toEqual([before, []]);
   expect(other.settings.getConfig().mutedWords).toEqual([]);
+});
+
+test('what only some relays lack doesn’t count as unsent, and is copied while the others are away', async () => {
+  setActivePubkey(pubkey);
+  const list = relayListOf(one, two, three);
+  for (const url of [one, two, three] as const) at(url).add(list);
+  at(two).add(edition(MUTES, [['p', 'muted']]));
+  const device = await withKeys(await openDevice(list));
+  at(two).script({ refuseEvents: 'error: busy' });
+  const access = { ...device, nostr: device.pool, eventStore: getEventStore(), relays: [one, two] };
+  const edit = () => ({ tags: [['relay', four]], content: '' });
+  await evenIfQueued(changeList(access, { kind: DM_RELAYS, unconfirmed: { id: '', defaultMessage: '' }, edit }));
+  at(two).script();
+  at(one).script({ down: true });
+  await syncNow(device);
+  expect(newestOn(two, DM_RELAYS)?.tags).toContainEqual(['relay', four]);
+  expect(await hasUntakenEvents()).toBe(false);
+  expect(newestOn(three, MUTES)).toBeDefined();
+  at(one).script();
+  noteRelayOpened(one);
+  for (let visits = 0; visits < 2; visits++) {
+    await sendOwedEvents(device.pool, 10_000, new AbortController().signal);
+    await runExitResets();
+  }
+  expect(newestOn(one, MUTES)).toBeDefined();
+  setActivePubkey(null);
 });
 
 test('syncNow and publishRelayList reject if all relays have lost the community list', async () => {

@@ -9,7 +9,8 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
-import { publishTimeoutFor, type RelaySetPublishResult } from '#src/core/publish/publish-to-relay-set.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-timeout.ts';
+import { type RelaySetPublishResult } from '#src/core/publish/publish-to-relay-set.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import {
   isNewerThanSynced,

@@ -6,7 +6,7 @@ import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { signedCopyForRetry } from '#src/core/publish/outbox.ts';
-import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-timeout.ts';
 import { queryRelayListOn, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';

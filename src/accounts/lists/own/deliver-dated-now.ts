@@ -6,7 +6,8 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { isObsoleteFor } from '#src/core/publish/final-refusal.ts';
 import { passOnOutboxRecord } from '#src/core/publish/outbox.ts';
-import { publishTimeoutFor, resultOf, sendToEach } from '#src/core/publish/publish-to-relay-set.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-timeout.ts';
+import { resultOf, sendToEach } from '#src/core/publish/publish-to-relay-set.ts';
 
 /** All relays accept dates that are this close. */
 const NEAR_SECS = 60;

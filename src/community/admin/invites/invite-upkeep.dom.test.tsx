@@ -40,7 +40,7 @@ test('opening a community removes the user’s revoked links that it still lists
   const url = await createInviteLink(device.access());
   const countLinks = async () => (await device.state()).liveInviteLinks.size;
   await vi.waitFor(async () => expect(await countLinks()).toBe(1));
-  const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: busy' : undefined);
+  const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: disk full' : undefined);
   for (const relay of device.relays) relay.script({ refuseEvents });
   await revokeInviteLink(device.access(), { url });
   for (const relay of device.relays) relay.script();

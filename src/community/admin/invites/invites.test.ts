@@ -109,7 +109,7 @@ test.each<[string, (url: string) => Promise<void>]>([
   [
     'the relays refuse the change of the community’s list',
     async (url) => {
-      const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: busy' : undefined);
+      const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: disk full' : undefined);
       for (const relay of device.relays) relay.script({ refuseEvents });
       await revokeInviteLink(device.access(), { url });
       for (const relay of device.relays) relay.script();

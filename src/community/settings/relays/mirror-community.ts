@@ -6,9 +6,9 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
-import { reasonOf } from '#src/core/reason-of.ts';
+import { isObsoleteFor } from '#src/core/publish/final-refusal.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
-import { isSilence } from '#src/core/relay/relay-rejection-text.ts';
+import { isSilence, refusalKind } from '#src/core/relay/relay-rejection-text.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
@@ -240,7 +240,7 @@ async function publishMirrorWraps(
         onCount?.(++done);
         unanswered = 0;
       } catch (error) {
-        if (/deleted/i.test(reasonOf(error))) obsolete.add(event.id);
+        if (isObsoleteFor(error)) obsolete.add(event.id);
         else refused.push(event);
         unanswered = isSilence(error) ? unanswered + 1 : 0;
         isClosed ||= unanswered >= UNANSWERED_TO_GIVE_UP || isRateLimitError(error);
@@ -253,7 +253,7 @@ async function publishMirrorWraps(
 }
 
 /** Because sending waits for slow relays, this error only gets here after a relay has accepted nothing for minutes. */
-const isRateLimitError = (error: unknown): boolean => /^rate-limited:/i.test(reasonOf(error));
+const isRateLimitError = (error: unknown): boolean => refusalKind(error) === 'busy';
 
 /** Counts the events that users would miss on a relay that lacks them. Junk and expired events don't matter. */
 async function countOwed(part: MirrorPart, events: readonly NostrEvent[]): Promise<number> {

@@ -8,6 +8,7 @@ import { ListenersByKey } from '#src/core/listeners.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
+import { refusalKind } from '#src/core/relay/relay-rejection-text.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -75,7 +76,7 @@ export async function publishControlEdition(
   await noting?.catch(() => {});
 
   let reasons = await publish(pool, relays, wrap);
-  if (reasons?.some((reason) => /restricted|auth/i.test(reason))) {
+  if (reasons?.some((reason) => ['login', 'members'].includes(refusalKind(reason) ?? ''))) {
     // The login with the stream's key may still be in progress.
     await sleep(LOGIN_WAIT_MS);
     reasons = await publish(pool, relays, wrap);
@@ -125,7 +126,7 @@ async function publish(
   pool: Pick<RelayPool, 'relay'>,
   relays: readonly string[],
   wrap: NostrEvent,
-): Promise<string[] | undefined> {
+): Promise<Error[] | undefined> {
   const pace = { isUrgent: true, timeoutMs: RELAY_TIMEOUT_MS };
   const sending = relays.map((relay) => sendAtPace(pool, relay, wrap, pace));
   const results = await settleAfterFirstSuccess(sending);
@@ -136,13 +137,13 @@ async function publish(
   return results.flatMap((result) => {
     const reason: unknown = result.status === 'rejected' ? result.reason : undefined;
     // A time-out isn't a reason.
-    return reason instanceof Error && reason.name !== 'TimeoutError' ? reason.message : [];
+    return reason instanceof Error && reason.name !== 'TimeoutError' ? reason : [];
   });
 }
 
-function refusalText(relays: readonly string[], reasons: readonly string[]): string {
+function refusalText(relays: readonly string[], reasons: readonly Error[]): string {
   if (relays.length === 0) return translate(TEXTS.noRelaysConfigured);
-  const distinct = [...new Set(reasons.filter(Boolean))].slice(0, 2);
+  const distinct = [...new Set(reasons.flatMap(({ message }) => message || []))].slice(0, 2);
   if (distinct.length === 0) return translate(TEXTS.noRelayAccepted);
   return translate(TEXTS.noRelayAcceptedWithReasons, { reasons: distinct.join('; ') });
 }

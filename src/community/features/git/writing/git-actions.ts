@@ -13,7 +13,7 @@ import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { completeTemplate } from '#src/core/publish/publish-event.ts';
-import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
+import { publishTimeoutFor } from '#src/core/publish/publish-timeout.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
