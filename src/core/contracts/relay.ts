@@ -28,8 +28,8 @@ export interface RequestOptions {
   readonly isUrgent?: boolean | undefined;
   /** The reader checks the ids of wraps itself, for example in workers. */
   readonly checksIds?: boolean | undefined;
-  /** The account doesn't use the relay itself, so the answer may only be as long as the request justifies. */
-  readonly isForeign?: boolean | undefined;
+  /** Called with the length of each event before it is parsed. If it returns false, the request fails. */
+  readonly accepts?: ((chars: number) => boolean) | undefined;
   /** For several relays: how many milliseconds the others get once the first has sent all it has. */
   readonly eoseTimeout?: number;
 }

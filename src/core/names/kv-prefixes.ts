@@ -122,12 +122,17 @@ export const CHANNEL_REKEYS_PREFIX = 't2rekey:';
 export const REFOUNDINGS_PREFIX = 't2refound:';
 /** The wraps that are sent to found that root, by the root's commitment and rumor id. */
 export const foundingWrapsPrefix = (communityId: string) => `t2founding:${communityId}:`;
-/** Folded: changes of a community's roles after which its keys have not been updated yet. */
-export const settleJournalName = (communityId: string) => `t2settle:${communityId}`;
+/** Folded: an account's changes of a community's roles after which the keys have not been updated yet. */
+export const settleJournalName = (communityId: string, pubkey: string) => `t2settle:${communityId}:${pubkey}`;
 /** One mark for each of these changes. */
-export const settleMarksPrefix = (communityId: string) => `t2owed:${communityId}:`;
-/** Messages of deleted channels whose wraps are still on relays, by rumor id. Sealed, because they contain secrets. */
-export const SCRUB_PREFIX = 't2scrub:';
+export const settleMarksPrefix = (communityId: string, pubkey: string) => `t2owed:${communityId}:${pubkey}:`;
+/** Older builds kept both for all accounts together. */
+export const formerSettleJournal = (communityId: string) => `t2settle:${communityId}`;
+export const formerSettleMarks = (communityId: string) => `t2owed:${communityId}:`;
+/** An account's messages in deleted channels whose wraps are still on relays, by rumor id. Sealed: contains secrets. */
+export const scrubPrefix = (author: Pubkey) => `t2scrubs:${author}:`;
+/** Older builds kept them for all accounts together. */
+export const FORMER_SCRUB_PREFIX = 't2scrub:';
 /**
  * Folded: when this device learned of a channel's deletion, if it has messages of that channel; by community and
  * channel.

@@ -1,5 +1,6 @@
 import type { RelayClient, RequestOptions } from '../contracts/relay.ts';
 import { abortable } from './abortable.ts';
+import { limitedRelay } from './limited-relay.ts';
 
 interface Place {
   uses: number;
@@ -25,6 +26,9 @@ export class GuestRelays {
     this.#close = close;
   }
 
+  /** For a relay that is already connected for another purpose, so that it needs no slot. */
+  readonly limit = limitedRelay;
+
   relay(url: string): RelayClient {
     const enter = async (options?: RequestOptions) => {
       await this.#enter(url, options?.signal);
@@ -35,7 +39,7 @@ export class GuestRelays {
       const relay = await enter(options);
       return ask(relay).finally(leave);
     };
-    return {
+    return limitedRelay({
       query: (filters, options) => visit(options, (relay) => relay.query(filters, options)),
       queryStrict: (filters, options) => visit(options, (relay) => relay.queryStrict(filters, options)),
       event: (event, options) => visit(options, (relay) => relay.event(event, options)),
@@ -47,7 +51,7 @@ export class GuestRelays {
           leave();
         }
       },
-    };
+    });
   }
 
   async #enter(url: string, signal: AbortSignal | undefined): Promise<void> {

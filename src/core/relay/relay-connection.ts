@@ -9,7 +9,6 @@ import { newestEditions } from './newest-editions.ts';
 import { BoundedSet } from '../bounded-set.ts';
 import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
-import { newForeignAllowance } from './relay-floods.ts';
 import { refusalKindOf } from './refusal-kind.ts';
 import { type RelayFrame, WRAP_KINDS } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
@@ -149,7 +148,7 @@ export class RelayConnection implements RelayClient {
       url,
       {
         onOpen: () => this.#resume(),
-        expects: (subscriptionId, chars) => this.#turns.expects(subscriptionId, chars),
+        expects: (subscriptionId, chars) => this.#expects(subscriptionId, chars),
         onFrame: (frame) => {
           this.#turns.heard();
           this.#inbox.push(frame);
@@ -228,7 +227,7 @@ export class RelayConnection implements RelayClient {
   }
 
   async *#request(filters: readonly NostrFilter[], options: RequestOptions): AsyncGenerator<RelayMessage, void> {
-    const { signal, silentMs, turn, checksIds, isForeign, isLasting, isUrgent, timeoutMs = silentMs } = options;
+    const { signal, silentMs, turn, accepts, checksIds, isLasting, isUrgent, timeoutMs = silentMs } = options;
     if (signal?.aborted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const giveUp = () => {
@@ -237,7 +236,7 @@ export class RelayConnection implements RelayClient {
     const request: OpenRequest = {
       filters,
       turn,
-      allowance: isForeign ? newForeignAllowance(filters, turn === 'first' || isLasting === true) : undefined,
+      accepts,
       isLasting,
       isUrgent,
       checksIds,
@@ -454,8 +453,8 @@ export class RelayConnection implements RelayClient {
 
   #failRequests(reason: Error, isLost: (request: OpenRequest) => boolean): void {
     for (const request of [...this.#requests].filter(isLost)) {
-      this.#requests.delete(request);
       request.messages.finish(reason);
+      this.#endRequest(request);
     }
   }
 
@@ -486,10 +485,23 @@ export class RelayConnection implements RelayClient {
         if (this.#options.answerChallenge) this.expectLogins(this.#options.answerChallenge(frame[1]));
         return;
       case 'NOTICE':
-        if (refusalKindOf(frame[1]) === 'size') this.#refuseLargest(frame[1]);
+        // If its code can't be loaded, the relay just doesn't answer.
+        if (refusalKindOf(frame[1]) === 'size') this.#refuseLargest(frame[1]).catch(() => {});
         return;
       case 'COUNT':
     }
+  }
+
+  #expects(subscriptionId: string, chars: number): boolean {
+    const arrival = this.#turns.weigh(subscriptionId, chars);
+    if (arrival === 'awaited') return true;
+    this.#turns.heard();
+    if (arrival === 'late') return false;
+    // Without this event the answer has a gap, and readers would take it for complete.
+    const requests = this.#turns.answered(subscriptionId);
+    this.#failRequests(new Error(`${this.url} sends more than was requested`), (each) => requests.includes(each));
+    this.#link.noteJunk(chars);
+    return false;
   }
 
   #noteJunk(event: NostrEvent): void {
@@ -633,20 +645,11 @@ export class RelayConnection implements RelayClient {
   }
 
   /** Such a notice doesn't say what was too large, so the largest unanswered frame is assumed. */
-  #refuseLargest(notice: string): void {
-    let largest = { chars: 0, refuse: () => {} };
-    const weigh = (frame: readonly unknown[], refuse: () => void) => {
-      const chars = charsOf(frame);
-      if (chars > largest.chars) largest = { chars, refuse };
-    };
-    for (const sent of this.#events.values()) {
-      if (sent.refusal === undefined) weigh(['EVENT', sent.event], () => this.#refuseEvent(sent, notice));
-    }
-    for (const request of this.#requests) {
-      const isWaiting = !request.isLive && request.sentMs !== undefined && request.refusal === undefined;
-      if (isWaiting) weigh(['REQ', '', ...request.filters], () => this.#closeRequest(request, notice));
-    }
-    largest.refuse();
+  async #refuseLargest(notice: string): Promise<void> {
+    const { findLargest } = await loadParts();
+    const { event, request } = findLargest(this.#events.values(), this.#requests);
+    if (event) this.#refuseEvent(event, notice);
+    if (request) this.#closeRequest(request, notice);
   }
 
   #closeRequest(request: OpenRequest, reason: string): void {

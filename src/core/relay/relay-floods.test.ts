@@ -113,14 +113,14 @@ test.each([
   ['events for an unknown request', true, '7', notes(1)],
   ['requested events', false, '1', notes(1)],
   ['events for a request that was just aborted', false, '1', notes(1), 'leave'],
-  ['the same although the account doesn’t use it itself', true, '1', notes(1), 'leave', { limit: 1 }, true],
+  ['more than the request allows', false, '1', notes(1), 'stay', {}, () => false],
   ['what is older than requested', false, '1', notes(1), 'stay', { since: 1_000 }],
   ['much before its socket is lost', false, '1', notes(1), 'cut'],
 ] as const)('a relay that sends %s is disconnected: %s', async (...row) => {
-  const [, isLeftAlone, name, events, then, bounds, isForeign] = row;
+  const [, isLeftAlone, name, events, then, bounds, accepts] = row;
   const connection = new RelayConnection(`wss://relay${++count}.example`, { openSocket, skipVerify: () => true });
   const reader = new AbortController();
-  const asked = connection.query([{ kinds: [1], ...bounds }], { signal: reader.signal, isForeign }).catch(() => {});
+  const asked = connection.query([{ kinds: [1], ...bounds }], { signal: reader.signal, accepts }).catch(() => {});
   await vi.advanceTimersByTimeAsync(100);
   if (then === 'leave') reader.abort();
   for (const note of events) send(JSON.stringify(['EVENT', name, note]));

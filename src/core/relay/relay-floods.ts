@@ -1,9 +1,6 @@
 // A relay can send so much that nobody asked for that the page stands still. Such relays are left alone for a while,
 // like relays that can't be reached.
 import { steadyMs } from '../clock.ts';
-import type { NostrFilter } from '../contracts/events.ts';
-import { Allowance } from './allowance.ts';
-import { totalLimit } from './filter-limit.ts';
 import { coolRelayDown } from './relay-cooldown.ts';
 
 /** The member list of a large group is one event. */
@@ -13,8 +10,6 @@ const WINDOW_MS = 60_000;
 /** Within one window. */
 const MAX_IDLE_CHARS = 4_000_000;
 const MAX_CHALLENGES = 20;
-/** For an event from a relay that the account doesn't use itself. */
-const MAX_FOREIGN_CHARS = 100_000;
 const FIRST_PAUSE_MS = 60_000;
 const LONGEST_PAUSE_MS = 3_600_000;
 
@@ -56,7 +51,7 @@ export class FloodGauge {
   /** Relays only send text, so a single binary frame is too much. */
   weighFrame(data: unknown): boolean {
     if (typeof data !== 'string') return this.#judge(true);
-    return !isEventFrame(data) && this.weighIdle(data.length);
+    return subscriptionOf(data) === undefined && this.weighIdle(data.length);
   }
 
   weighIdle(chars: number): boolean {
@@ -94,23 +89,9 @@ export class FloodGauge {
   }
 }
 
-/**
- * How many characters a relay that the account doesn't use itself may send for a request. Its owner may be a stranger,
- * who can sign any number of large events. Renewed within a window, for requests that last.
- */
-export function newForeignAllowance(filters: readonly NostrFilter[], isLasting: boolean): Allowance {
-  const chars = Math.min((isLasting ? Infinity : totalLimit(filters)) * MAX_FOREIGN_CHARS, MAX_IDLE_CHARS);
-  return new Allowance(chars, WINDOW_MS / chars);
-}
-
-/** Whether a frame that turned out to be neither an event nor anything else is longer than such a frame may be. */
-export const isLongJunk = (data: string): boolean => data.length > MAX_OTHER_CHARS && isEventFrame(data);
-
 /** Longer frames would take too long to parse. */
-export const isReadable = (data: string): boolean =>
-  data.length <= MAX_OTHER_CHARS || (data.length <= MAX_EVENT_CHARS && isEventFrame(data));
-
-const isEventFrame = (data: string): boolean => subscriptionOf(data) !== undefined;
+export const isReadable = (chars: number, isEvent: boolean): boolean =>
+  chars <= (isEvent ? MAX_EVENT_CHARS : MAX_OTHER_CHARS);
 
 /** The subscription id of an event that hasn't been parsed; undefined for other frames. */
 export const subscriptionOf = (data: string): string | undefined =>

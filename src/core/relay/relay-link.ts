@@ -1,5 +1,5 @@
 import { steadyMs } from '../clock.ts';
-import { FloodGauge, floodPauseLeftMs, isLongJunk, isReadable, subscriptionOf } from './relay-floods.ts';
+import { FloodGauge, floodPauseLeftMs, isReadable, subscriptionOf } from './relay-floods.ts';
 import { relayMessageSchema, type RelayFrame } from './relay-frames.ts';
 
 /** The part of a WebSocket that a link uses. */
@@ -8,7 +8,7 @@ export type OpenSocket = (url: string) => RelaySocket;
 
 interface LinkOwner {
   onOpen(): void;
-  /** Whether the relay may send an event of this length now. It isn't parsed otherwise. */
+  /** Whether an event of this length is worth parsing. */
   expects(subscriptionId: string, chars: number): boolean;
   onFrame(frame: RelayFrame): void;
   /** The socket is gone. `wasOpen` is false if it never opened. */
@@ -87,12 +87,12 @@ export class RelayLink {
       if (this.#gauge.weighFrame(data)) return this.#lose();
       const text = data as string;
       const subscriptionId = subscriptionOf(text);
-      const isExpected = subscriptionId === undefined || this.#owner.expects(subscriptionId, text.length);
-      if (!isExpected) return this.noteJunk(text.length);
-      if (!isReadable(text)) return;
+      const isEvent = subscriptionId !== undefined;
+      if (isEvent && !this.#owner.expects(subscriptionId, text.length)) return;
+      if (!isReadable(text.length, isEvent)) return;
       const frame = relayMessageSchema.safeParse(text);
       if (!frame.success) {
-        if (isLongJunk(text)) this.noteJunk(text.length);
+        if (isEvent) this.noteJunk(text.length);
         return;
       }
       if (frame.data[0] === 'AUTH' && this.#gauge.weighChallenge(frame.data[1])) return this.#lose();

@@ -254,10 +254,18 @@ describe('a relay known only from a link', () => {
     relays[0].add(sign({ content: 'x'.repeat(200_000) }));
     const filter = { kinds: [1], limit: 1 };
     const askAsGuest = async () => pool.asGuest.relay(STRANGER).query([filter]);
-    expect(await askAsGuest()).toEqual([]);
+    await expect(askAsGuest()).rejects.toThrow('more than was requested');
     await pool.relay(STRANGER).event(sign({ kind: 20_001 }));
-    expect(await askAsGuest()).toEqual([]);
+    await expect(askAsGuest()).rejects.toThrow('more than was requested');
     expect(await pool.relay(STRANGER).query([filter])).toHaveLength(1);
+  });
+
+  test('shows guests the member list of a large group', async () => {
+    const members = Array.from({ length: 30_000 }, (_, at) => ['p', at.toString(16).padStart(64, '0')]);
+    const list = sign({ kind: 39_002, tags: [['d', 'group'], ...members] });
+    relays[0].add(list);
+    const filter = { kinds: [39_000, 39_002], authors: [list.pubkey], '#d': ['group'] };
+    expect(await pool.asGuest.relay(STRANGER).query([filter])).toMatchObject([{ id: list.id }]);
   });
 
   test('shares a few sockets with other such relays, and is disconnected when unused', async () => {

@@ -11,7 +11,6 @@ import { Listeners } from '../listeners.ts';
 import { isPrivateHost } from '../urls/private-host.ts';
 import { lazyModule } from '../waves.ts';
 import type { GuestRelays } from './guest-relays.ts';
-import { relayWith } from './patient-relay.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
 import { relayTimeSettled } from './relay-clock.ts';
 import { RelayConnection } from './relay-connection.ts';
@@ -53,7 +52,7 @@ export class RoutedRelayPool implements RelayPool {
   readonly relays = new Map<RelayUrl, RelayConnection>();
   readonly asGuest = {
     relay: (address: string): RelayClient => {
-      const visit = () => relayWith(this.#visit(address), { isForeign: true });
+      const visit = () => this.#visit(address);
       if (!this.#isStrange(address)) return visit();
       return clientOf(async () =>
         (await loadStrangersClient()).strangersClient(visit, () => this.#setup.account?.pubkey),
@@ -194,20 +193,29 @@ export class RoutedRelayPool implements RelayPool {
 
   #visit(address: string): RelayClient {
     const url = parseAddress(address);
-    if (this.#isOwn(url)) return this.#connect(address);
-    if (isPrivateHost(url)) throw new Error(`Refusing to open a private address: ${JSON.stringify(address)}`);
-    return clientOf(async () => (await this.#openGuests()).relay(url));
+    if (this.#isChosen(url)) return this.#connect(address);
+    const isUsed = this.#isOwn(url);
+    if (!isUsed && isPrivateHost(url)) {
+      throw new Error(`Refusing to open a private address: ${JSON.stringify(address)}`);
+    }
+    return clientOf(async () => {
+      const guests = await this.#openGuests();
+      return isUsed ? guests.limit(this.#connect(address)) : guests.relay(url);
+    });
   }
 
   #isStrange(address: string): boolean {
     return isStrangeRelay(address) && !this.#isOwn(parseAddress(address));
   }
 
+  #isChosen(url: RelayUrl): boolean {
+    return Object.values(this.#setup.relaySets).some((urls: readonly RelayUrl[]) => urls.includes(url));
+  }
+
   /** Whether the account has chosen the relay or already uses it. */
   #isOwn(url: RelayUrl): boolean {
-    const isChosen = Object.values(this.#setup.relaySets).some((urls: readonly RelayUrl[]) => urls.includes(url));
     const known = this.relays.get(url);
-    return isChosen || (known !== undefined && !this.#visited.has(known));
+    return this.#isChosen(url) || (known !== undefined && !this.#visited.has(known));
   }
 
   #openGuests(): Promise<GuestRelays> {

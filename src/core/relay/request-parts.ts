@@ -1,6 +1,6 @@
 // Many relays refuse messages longer than 64 KiB. A subscription to hundreds of users or thousands of channels can be
 // longer.
-import type { NostrFilter } from '../contracts/events.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayMessage } from '../contracts/relay.ts';
 import { MessageQueue } from './message-queue.ts';
 
@@ -68,4 +68,34 @@ export async function* askInParts(
   } finally {
     controller.abort();
   }
+}
+
+interface Unanswered {
+  /** Why the relay has refused it, while it waits for a login. */
+  readonly refusal?: string;
+}
+
+interface SentEvent extends Unanswered {
+  readonly event: NostrEvent;
+}
+
+interface SentRequest extends Unanswered {
+  readonly filters: readonly NostrFilter[];
+  readonly isLive: boolean;
+  readonly sentMs?: number;
+}
+
+/** The longest message that the relay hasn't answered. */
+export function findLargest<Event extends SentEvent, Request extends SentRequest>(
+  events: Iterable<Event>,
+  requests: Iterable<Request>,
+): { readonly event?: Event; readonly request?: Request } {
+  const waiting = [
+    ...Array.from(events, (event) => ({ event, refusal: event.refusal, frame: ['EVENT', event.event] })),
+    ...[...requests]
+      .filter(({ isLive, sentMs }) => !isLive && sentMs !== undefined)
+      .map((request) => ({ request, refusal: request.refusal, frame: ['REQ', '', ...request.filters] })),
+  ].filter(({ refusal }) => refusal === undefined);
+  const chars = waiting.map(({ frame }) => JSON.stringify(frame).length);
+  return waiting[chars.indexOf(Math.max(...chars))] ?? {};
 }

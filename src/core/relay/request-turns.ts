@@ -4,15 +4,14 @@
 import { BoundedMap } from '../bounded-map.ts';
 import { steadyMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
-import type { RequestTurn } from '../contracts/relay.ts';
+import type { RequestOptions, RequestTurn } from '../contracts/relay.ts';
 import { Allowance } from './allowance.ts';
 import { wasAskedFor, withoutBounds } from './filter-limit.ts';
 import { type Asking, filtersOf, shareMessage } from './share-message.ts';
 
 export interface TurnRequest extends Asking {
   readonly turn?: RequestTurn | undefined;
-  /** How many characters the relay may send; without limit if absent. */
-  readonly allowance?: Allowance | undefined;
+  readonly accepts?: RequestOptions['accepts'];
   /** It stays open for new events. */
   readonly isLasting?: boolean | undefined;
   /** It isn't held back to share a message with others. */
@@ -33,8 +32,8 @@ interface Message<Request> {
   readonly requests: Set<Request>;
   /** Also those of requests that have ended since, and without time ranges, which some relays ignore. */
   readonly filters: readonly NostrFilter[];
-  /** One per request. */
-  readonly allowances: readonly (Allowance | undefined)[];
+  /** One per request, also for those that have ended since. */
+  readonly accepts: readonly RequestOptions['accepts'][];
   readonly sentMs: number;
   /** For how long a relay that limits the rate won't read this message. */
   readonly stallMs: number;
@@ -46,10 +45,8 @@ interface Message<Request> {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** A message whose requests have all ended. */
-interface Ended extends Pick<Message<never>, 'allowances'> {
-  readonly endedMs: number;
-}
+/** `late`: for requests that have just ended. `unwanted`: nobody has asked for it, or accepts one of this length. */
+type Arrival = 'awaited' | 'late' | 'unwanted';
 
 /** What many relays allow per socket: ten requests at once, and one more every six seconds. */
 const COMMON_SIZE = 10;
@@ -93,8 +90,8 @@ export class RequestTurns<Request extends TurnRequest> {
   readonly #waiting = new Map<Request, number>();
   /** The messages that the relay knows, by subscription id. */
   readonly #messages = new Map<string, Message<Request>>();
-  /** The latest ones, by subscription id. */
-  readonly #ended = new BoundedMap<string, Ended>(MAX_ENDED);
+  /** When the latest messages ended, by subscription id. */
+  readonly #ended = new BoundedMap<string, number>(MAX_ENDED);
   readonly #alone = new WeakSet<Request>();
   readonly #pausesMs = new WeakMap<Request, number>();
   readonly #own = newOwnAllowance();
@@ -161,15 +158,11 @@ export class RequestTurns<Request extends TurnRequest> {
     return requests.length > 0 && requests.every(condition);
   }
 
-  /** Whether the relay may send an event of this length now. Call it once for each event, before it is parsed. */
-  expects(name: string, chars: number): boolean {
-    const ended = this.#ended.get(name);
-    const late = ended && steadyMs() - ended.endedMs <= LATE_MS ? ended : undefined;
-    const { allowances = [] } = this.#messages.get(name) ?? late ?? {};
-    if (allowances.includes(undefined)) return true;
-    const sufficient = allowances.find((allowance) => allowance && allowance.left >= chars);
-    sufficient?.take(chars);
-    return sufficient !== undefined;
+  /** Judges an event of this length. Call it once for each event, before it is parsed. */
+  weigh(name: string, chars: number): Arrival {
+    const message = this.#messages.get(name);
+    if (!message) return steadyMs() - (this.#ended.get(name) ?? -Infinity) > LATE_MS ? 'unwanted' : 'late';
+    return message.accepts.some((accepts) => !accepts || accepts(chars)) ? 'awaited' : 'unwanted';
   }
 
   /** The requests that a frame with this subscription id belongs to. */
@@ -327,7 +320,7 @@ export class RequestTurns<Request extends TurnRequest> {
     const message: Message<Request> = {
       requests: new Set(requests),
       filters: filters.map(withoutBounds),
-      allowances: requests.map(({ allowance }) => allowance),
+      accepts: requests.map(({ accepts }) => accepts),
       sentMs,
       stallMs,
       silentMs: 0,
@@ -363,11 +356,11 @@ export class RequestTurns<Request extends TurnRequest> {
 
   #leaveMessages(request: Request): void {
     for (const [name, message] of this.#messages) {
-      const { allowances, isClosed, requests, timer } = message;
+      const { isClosed, requests, timer } = message;
       if (!requests.delete(request) || requests.size > 0) continue;
       clearTimeout(timer);
       this.#messages.delete(name);
-      this.#ended.set(name, { allowances, endedMs: steadyMs() });
+      this.#ended.set(name, steadyMs());
       // Relays needn't answer a request that was closed before.
       if (this.#last === message) this.#last = undefined;
       if (!isClosed) this.#owner.send(['CLOSE', name]);

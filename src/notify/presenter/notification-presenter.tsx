@@ -23,6 +23,7 @@ import { useNavigate } from '#src/shell/routes/router.tsx';
 import { groupRelays } from './group-relays.ts';
 import { PresenterMemory } from './presenter-memory.ts';
 import { startPresenter, type PresenterHost } from './start-presenter.ts';
+import { useShownAvatars } from './use-shown-avatars.ts';
 
 /** Notifies while the app is open. The phone shells have their own services for that. */
 export function NotificationPresenter() {
@@ -57,7 +58,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
   const { mutedWords, pushPrefs: prefs } = useSettings(['mutedWords', 'pushPrefs']);
   const { getLastRead } = useReadState();
   const { channelLevel, dmLevel, tavrineChannelLevel } = useNotificationLevels();
-  const { isChosen, isKnownConversation, knownConversationKeys } = useKnownPeers();
+  const { isKnownConversation, knownConversationKeys } = useKnownPeers();
   const sources = {
     nostr: useNostr().nostr,
     queryClient: useQueryClient(),
@@ -67,7 +68,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
   const navigate = useNavigate();
   return {
     ...sources,
-    isAvatarShown: (pubkey) => isChosen(pubkey, false),
+    isAvatarShown: useShownAvatars(self),
     navigate: (path) => void navigate(path),
     around: {
       self,

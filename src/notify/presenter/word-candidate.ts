@@ -3,6 +3,7 @@ import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import {
+  type AuthorIdentity,
   authorIdentity,
   groupConversationName,
   mentionNames,
@@ -19,8 +20,8 @@ import {
 import type { NotifyVerdict } from './judge-candidate.ts';
 
 export interface WordSources extends PeopleSources, PictureSources {
-  /** Whether this user's avatar may be loaded. A stranger must not learn from it when and where it was shown. */
-  readonly isAvatarShown: (pubkey: string) => boolean;
+  /** Whether the author's avatar may be loaded. A stranger must not learn from it when and where it was shown. */
+  readonly isAvatarShown: (candidate: NotifyCandidate, src: string) => boolean | Promise<boolean>;
 }
 
 /** The text of a notification: complete, or for a message, the data for its line among others. */
@@ -36,18 +37,19 @@ export async function wordCandidate(
 ): Promise<Wording> {
   const { author, authorNickname, git, peer = '', plane } = candidate;
   if (verdict.isRequest) return { type: 'whole', content: requestContent() };
-  const isAvatarShown = sources.isAvatarShown(author);
+  const shownAvatar = async ({ avatar }: AuthorIdentity) =>
+    avatar && (await sources.isAvatarShown(candidate, avatar)) ? avatar : undefined;
   if (git) {
-    const { avatar, name } = await authorIdentity(sources, author);
+    const person = await authorIdentity(sources, author);
     const title = translate(NOTIFICATION_MESSAGES.gitActivity, {
-      name,
+      name: person.name,
       action: git.action,
       repository: git.repository,
     });
     const body = git.ticketTitle || translate(NOTIFICATION_MESSAGES.gitActivityFallback);
     return {
       type: 'whole',
-      content: { title, body, icon: (isAvatarShown && avatar) || NOTIFICATION_ICON, badge: NOTIFICATION_BADGE },
+      content: { title, body, icon: (await shownAvatar(person)) ?? NOTIFICATION_ICON, badge: NOTIFICATION_BADGE },
     };
   }
   const content = candidate.content || candidate.body || candidate.reactionEmoji || '';
@@ -65,7 +67,7 @@ export async function wordCandidate(
       kind: candidate.kind,
       content,
       authorName: authorNickname ? distinctName(author, authorNickname) : person.name,
-      authorAvatar: isAvatarShown ? person.avatar : undefined,
+      authorAvatar: room?.image ? undefined : await shownAvatar(person),
       roomTitle: conversation ?? room?.title,
       roomImage: room?.image,
       mention: candidate.mention,

@@ -10,6 +10,7 @@ import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { BLOCKLIST_KV_KEY } from '#src/core/names/kv-prefixes.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -92,6 +93,7 @@ interface Shown {
   readonly title: string;
   readonly tag?: string;
   readonly body?: string;
+  readonly icon?: string;
   readonly data: { readonly url: string; readonly lines: readonly string[]; readonly roomKey: string };
 }
 
@@ -252,6 +254,24 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   await leavePolicy(...policy);
   await push(await event());
   expect(texts()).toEqual(shows);
+});
+
+test('a notification shows the avatar of people whom the user has chosen, but not of other members', async () => {
+  const picture = 'https://faces.example/me.png';
+  const store = await getEventStore();
+  const other = newMember();
+  for (const { sk } of [writer, other]) {
+    const content = JSON.stringify({ picture });
+    await store.event(finalizeEvent({ kind: 0, created_at: 1, tags: [], content }, sk));
+  }
+  await leavePolicy({}, {}, { chosenPeers: [writer.pubkey] });
+  const icons = [];
+  for (const author of [writer, other]) {
+    await push(await writeInChannel(pier!, 'Ahoy', author));
+    icons.push(...Array.from(shown.values(), ({ icon }) => icon));
+    shown.clear();
+  }
+  expect(icons).toEqual([picture, '/favicon.png']);
 });
 
 test('a group notification names each author, and a mentions-only group notifies only of mentions', async () => {

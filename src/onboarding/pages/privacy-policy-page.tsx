@@ -1,4 +1,5 @@
 import { APP_NAME } from '#src/core/config/build-config.ts';
+import { isKlipyConfigured } from '#src/chat/composer/gifs/klipy.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { LegalPage, LegalSection } from './legal-page.tsx';
 
@@ -6,7 +7,7 @@ const TITLE = { id: 'privacyPolicyPage.title', defaultMessage: 'Privacy Policy' 
 
 /** Not translated, because only the original language is binding. */
 export const PrivacyPolicyPage = () => (
-  <LegalPage title={translate(TITLE)} updated="December 23, 2026">
+  <LegalPage title={translate(TITLE)} updated="January 1, 2027">
     <LegalSection heading="Overview">
       <p>
         {APP_NAME} has no server that knows you. What you do happens on your device and on relays and servers that
@@ -52,7 +53,11 @@ export const PrivacyPolicyPage = () => (
       <p>A voice server passes the sound on and sees the addresses of those who take part.</p>
     </LegalSection>
     <LegalSection heading="Analytics">
-      <p>There are none: no tracking, no advertising, no statistics about you.</p>
+      <p>
+        We have none: no tracking, no advertising, no statistics about you.
+        {isKlipyConfigured() &&
+          ' The GIF search provider is told which GIFs you choose, under a lasting id of this device.'}
+      </p>
     </LegalSection>
     <LegalSection heading="Third-Party Services">
       <ul>

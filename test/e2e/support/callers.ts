@@ -53,13 +53,17 @@ export function openCallers({ isClosed = false }: Pick<OwnRelaysOptions, 'isClos
     await Promise.all([voice.close(), relays.close(), rm(folder, { recursive: true, force: true })]);
   });
 
-  /** Signs in, and opens the main chat. */
-  async function arrive(name: CallerName, options: BrowserContextOptions = DESK): Promise<Page> {
+  /** Signs in, and opens the main chat. `args`: for the browser. */
+  async function arrive(
+    name: CallerName,
+    options: BrowserContextOptions = DESK,
+    args: readonly string[] = [],
+  ): Promise<Page> {
     const tone = join(folder, `${name}.wav`);
     await writeFile(tone, wavOf(TONES[name]));
     const browser = await chromium.launch({
       executablePath: chromiumPath(),
-      args: [...CALL_ARGS, `--use-file-for-fake-audio-capture=${tone}`],
+      args: [...CALL_ARGS, ...args, `--use-file-for-fake-audio-capture=${tone}`],
     });
     browsers.push(browser);
     const device = await relays.openDevice(browser, {

@@ -2,6 +2,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { foreignRelays } from '#src/core/relay/foreign-relays.ts';
+import { limitedRelay } from '#src/core/relay/limited-relay.ts';
 import { type ListPool, queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
@@ -75,7 +76,7 @@ const guestFirst = (pool: Pick<RelayPool, 'relay' | 'asGuest'>): ListPool => ({
   relay: (url) => ({
     async *req(filters, options) {
       for await (const message of pool.asGuest.relay(url).req(filters, options)) {
-        if (message[0] === 'CLOSED') return yield* pool.relay(url).req(filters, { ...options, isForeign: true });
+        if (message[0] === 'CLOSED') return yield* limitedRelay(pool.relay(url)).req(filters, options);
         yield message;
       }
     },

@@ -44,7 +44,7 @@ test('publishControlEdition needs only one relay, and the device applies the cha
   await publish();
   expect((await foldControlFromStore(community)).banned).toEqual(new Set([banned]));
   expect(listener).toHaveBeenCalledOnce();
-  expect((await new SettleJournal(community.idHex).begin()).settle).toBe(true);
+  expect((await new SettleJournal(community.idHex, owner.pubkey).begin()).settle).toBe(true);
   release();
 });
 

@@ -70,7 +70,7 @@ export async function publishControlEdition(
   const streamKey = controlWriteKey(community);
   const isOfRoster = RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '') || isNewChannel(rumor);
   const isFollowedUp = isOfRoster && areDutiesOwed(stateBefore, community, rumor.pubkey);
-  const noting = isFollowedUp ? new SettleJournal(idHex).owe(stateBefore) : undefined;
+  const noting = isFollowedUp ? new SettleJournal(idHex, rumor.pubkey).owe(stateBefore) : undefined;
   const wrap = await signInTime(rumor, streamKey, signer);
   // The page may be closed as soon as a relay has it.
   await noting?.catch(() => {});

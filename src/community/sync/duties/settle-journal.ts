@@ -1,9 +1,15 @@
 // When a member changes roles or bans someone, the keys have to follow. The page may be closed before that, so the
 // device stores the state from before the change. The journal is shared by all tabs; whichever completes the changes
-// removes them.
+// removes them. Each account has its own, because another one may not be allowed to change the keys, and would find
+// nothing to do.
 import { randomId } from '#src/accounts/signers/random-id.ts';
-import type { CommunityId } from '#src/core/contracts/ids.ts';
-import { settleJournalName, settleMarksPrefix } from '#src/core/names/kv-prefixes.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import {
+  formerSettleJournal,
+  formerSettleMarks,
+  settleJournalName,
+  settleMarksPrefix,
+} from '#src/core/names/kv-prefixes.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
@@ -19,12 +25,17 @@ export interface SettleRun {
 export class SettleJournal {
   readonly #name: string;
   readonly #marksPrefix: string;
+  /** What older builds have left there doesn't name an account, so it counts for each. */
+  readonly #formerName: string;
+  readonly #formerMarksPrefix: string;
   /** The changes that the current run follows up. */
   #marks: readonly string[] = [];
 
-  constructor(communityId: CommunityId) {
-    this.#name = settleJournalName(communityId);
-    this.#marksPrefix = settleMarksPrefix(communityId);
+  constructor(communityId: CommunityId, pubkey: Pubkey) {
+    this.#name = settleJournalName(communityId, pubkey);
+    this.#marksPrefix = settleMarksPrefix(communityId, pubkey);
+    this.#formerName = formerSettleJournal(communityId);
+    this.#formerMarksPrefix = formerSettleMarks(communityId);
   }
 
   /** `before`: the state before the change. */
@@ -37,7 +48,7 @@ export class SettleJournal {
 
   async begin(): Promise<SettleRun> {
     this.#marks = await this.#listMarks();
-    const stored = await readFolded<unknown>(this.#name);
+    const stored = (await readFolded<unknown>(this.#name)) ?? (await readFolded<unknown>(this.#formerName));
     const isOwed = this.#marks.length > 0 || stored !== undefined;
     return { settle: isOwed, ...(isFoldedControlState(stored) && { from: stored }) };
   }
@@ -47,11 +58,13 @@ export class SettleJournal {
     const { kv } = getLocalDb();
     if (isComplete) await Promise.all(this.#marks.map((mark) => kv.delete(mark)));
     const left = await this.#listMarks();
-    if (isComplete && left.length === 0) await deleteFolded(this.#name);
+    if (isComplete && left.length === 0) await Promise.all([this.#name, this.#formerName].map(deleteFolded));
     return left.some((mark) => !this.#marks.includes(mark));
   }
 
   async #listMarks(): Promise<readonly string[]> {
-    return (await getLocalDb().kv.list({ prefix: this.#marksPrefix })).map(({ key }) => key);
+    const marks = (await getLocalDb().kv.list({ prefix: this.#formerMarksPrefix })).map(({ key }) => key);
+    const isFormer = (mark: string) => !mark.slice(this.#formerMarksPrefix.length).includes(':');
+    return marks.filter((mark) => mark.startsWith(this.#marksPrefix) || isFormer(mark));
   }
 }

@@ -22,8 +22,8 @@ const INTERVAL_MS = 600_000;
 const running = new Set<CommunityId>();
 
 export function startCommunityDuties(setup: DutySetup): Release {
-  const { idHex } = setup;
-  const journal = new SettleJournal(idHex);
+  const { access, idHex } = setup;
+  const journal = new SettleJournal(idHex, access.user.pubkey);
   const controller = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

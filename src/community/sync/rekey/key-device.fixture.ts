@@ -75,7 +75,7 @@ export class KeyDevice {
     this.member = member;
     this.#idHex = community.idHex;
     this.#list = listOf(community, nowMs() - 60_000);
-    this.settleJournal = new SettleJournal(community.idHex);
+    this.settleJournal = new SettleJournal(community.idHex, member.pubkey);
     const keySigner = new SecretKeySigner(member.sk);
     const signer: Signer = {
       getPublicKey: async () => member.pubkey,

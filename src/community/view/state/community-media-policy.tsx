@@ -28,28 +28,40 @@ export interface CommunityMediaPolicyProviderProps {
   readonly children: ReactNode;
 }
 
-/** Provides the rules for messages inside: which of their media only load on request. */
-export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProviderProps) {
-  const { children, community } = props;
+/** What is known about a community's members. */
+type KnownMembers = Pick<Parameters<typeof isMediaHeldFor>[1], 'isStaff' | 'now' | 'sightings' | 'trusted'>;
+
+/** Returns a function that applies the account's settings to members of a community. */
+export function useMemberMedia() {
   const mode = useSetting('communityMediaAutoload');
   const knownHostsOnly = useSetting('communityMediaKnownHostsOnly');
   const trustedMediaHosts = useSetting('trustedMediaHosts');
   const self = useCurrentUser().user?.pubkey;
-  const { isStaff } = useCommunityMessageRules(community, false);
   const follows = new Set<string>(useFollowList().data?.pubkeys);
-  const trusted = useStableSet(props.trusted ?? NOBODY);
   const proxied = useMediaProxyList().length > 0;
   const knownHosts = trustedMediaHostSet(useBlossomServers(), trustedMediaHosts);
-  const { now, sightings } = useSightings(community?.idHex);
-  const hold: MediaHold = {
-    mode,
-    media: (pubkey) => isMediaHeldFor(pubkey as Pubkey, { mode, self, isStaff, trusted, follows, sightings, now }),
-    host: (pubkey, url, isDirect) =>
-      knownHostsOnly &&
-      isUntrustedMediaHost(pubkey as Pubkey, url, { self, proxied: proxied && !isDirect }, knownHosts),
+  return (members: KnownMembers) => {
+    const hold: MediaHold = {
+      mode,
+      media: (pubkey) => isMediaHeldFor(pubkey as Pubkey, { mode, self, follows, ...members }),
+      host: (pubkey, url, isDirect) =>
+        knownHostsOnly &&
+        isUntrustedMediaHost(pubkey as Pubkey, url, { self, proxied: proxied && !isDirect }, knownHosts),
+    };
+    const showsAvatar = (src: string, pubkey: string | undefined) =>
+      !pubkey || !hold.media(pubkey) || !hold.host(pubkey, src);
+    return { hold, showsAvatar };
   };
-  const showsAvatar = (src: string, pubkey: string | undefined) =>
-    !pubkey || !hold.media(pubkey) || !hold.host(pubkey, src);
+}
+
+/** Provides the rules for messages inside: which of their media only load on request. */
+export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProviderProps) {
+  const { children, community } = props;
+  const { isStaff } = useCommunityMessageRules(community, false);
+  const trusted = useStableSet(props.trusted ?? NOBODY);
+  const { now, sightings } = useSightings(community?.idHex);
+  const mediaOf = useMemberMedia();
+  const { hold, showsAvatar } = mediaOf({ isStaff, now, sightings, trusted });
   return (
     <MediaHoldContext value={hold}>
       <ShowAvatarsContext value={showsAvatar}>{children}</ShowAvatarsContext>

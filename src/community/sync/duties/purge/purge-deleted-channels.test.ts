@@ -1,6 +1,8 @@
 import 'fake-indexeddb/auto';
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { loadLogins } from '#src/accounts/login/logins.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { sleep } from '#src/core/clock.ts';
 import { channelDeletedName } from '#src/core/names/kv-prefixes.ts';
@@ -10,15 +12,18 @@ import { buildChannelEditionRaw } from '#src/community/protocol/editions/kind-ed
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
+import { newMember } from '../../channel.fixture.ts';
 import { foldControlFromStore } from '../../control/fold-control.ts';
 import { nextEditionFields } from '../../control/next-edition.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
 import { outboxEntriesOf } from '../../outbox/channel-outbox.ts';
 import { buriedAnnouncement, deletedAnnouncement } from '../../rekey/deleted-announcement.fixture.ts';
 import { SenderFixture } from '../../send/channel-sender.fixture.ts';
+import { relayOperations } from '../../send/retract-wraps.ts';
 import { sendChannelMessage } from '../../send/send-channel-message.ts';
 import { queryChannelPage } from '../../store/channel-queries.ts';
 import { purgeDeletedChannels } from './purge-deleted-channels.ts';
+import { drainScrubQueue } from './scrub-queue.ts';
 
 const MONTH_MS = 31 * 86_400_000;
 
@@ -44,10 +49,10 @@ async function writeChannel(change: object): Promise<void> {
 }
 
 /** Runs after every change of the community. */
-async function purge(): Promise<void> {
-  const { community, member, pool } = fixture;
-  const access = { pool, secrets: getLocalDb().kv, user: fixture.sender().user };
-  await purgeDeletedChannels(access, community, await foldControlFromStore(community), member.sk);
+async function purge({ pubkey, sk } = fixture.member): Promise<void> {
+  const { community, pool } = fixture;
+  const access = { pool, secrets: getLocalDb().kv, user: { ...fixture.sender().user, pubkey } };
+  await purgeDeletedChannels(access, community, await foldControlFromStore(community), sk);
 }
 
 const keptRows = async () =>
@@ -81,6 +86,42 @@ test('a deleted channel leaves the device once all relays agree, and each relay 
   await fixture.reload();
   await purge();
   expect(wraps()).toEqual([0, 0]);
+});
+
+test('if another account purges a deleted channel first, the author still deletes their messages from relays', async () => {
+  const { member } = fixture;
+  const other = newMember();
+  const logins = [other, member].map(({ pubkey, sk }) => ({
+    id: pubkey,
+    type: 'nsec',
+    pubkey,
+    data: { nsec: nsecEncode(sk) },
+  }));
+  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(logins) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await loadLogins();
+  await writeChannel({});
+  await sendChannelMessage(fixture.sender(), { content: 'Mine' });
+  await writeChannel({ deleted: true });
+  await purge(other);
+  expect([await keptRows(), wraps()]).toEqual([0, [1, 1]]);
+  await purge();
+  expect(wraps()).toEqual([0, 0]);
+});
+
+test('each account tries to delete what older versions have queued without its author', async () => {
+  const { channel, community, member, pool } = fixture;
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'Mine' });
+  await expect.poll(wraps).toEqual([1, 1]);
+  const { kv } = getLocalDb();
+  const addresses = channel.streams.map(({ group }) => ({ pk: group.pk }));
+  const { idHex, relays: urls } = community;
+  await kv.set(`t2scrub:${rumorId}`, { communityIdHex: idHex, relays: urls, addresses, queuedAt: 1 });
+  const other = newMember();
+  await drainScrubQueue(kv, [other.pubkey, member.pubkey], relayOperations(pool), other.sk, 0);
+  expect(wraps()).toEqual([1, 1]);
+  await drainScrubQueue(kv, [member.pubkey, other.pubkey], relayOperations(pool), member.sk, 0);
+  expect([wraps(), await kv.list({ prefix: 't2scrub' })]).toEqual([[0, 0], []]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 // Removes all data of a deleted channel from this device, and the account's own messages and files from relays and
 // media servers.
+import { getLogins } from '#src/accounts/login/logins.ts';
 import { deviceMs, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
@@ -68,7 +69,7 @@ export async function purgeDeletedChannels(
       purged.delete(name);
     }
   }
-  await drainScrubQueue(secrets, relayOperations(pool), localSecret);
+  await drainScrubQueue(secrets, accountsHere(user.pubkey), relayOperations(pool), localSecret);
 }
 
 /**
@@ -124,12 +125,14 @@ async function purgeDeletedChannel(
   const rows = await queryChannelPage(idHex, channelIdHex, { limit: MAX_ROWS });
   if (rows.length === 0) return { removed: 0, uploads: [], queued: 0 };
   await dropUnsent(me, channelIdHex);
-  const own = rows.filter(({ author }) => author === me);
+  // The accounts on this device share its copy of the channel, so this is the last chance for all of them.
+  const accounts = accountsHere(me);
+  const own = rows.filter(({ author }) => accounts.includes(author));
   let queued = 0;
-  for (const { epoch, rumorId } of own) {
+  for (const { author, epoch, rumorId } of own) {
     const groups = streams.filter((stream) => stream.epoch === epoch).map(({ group }) => group);
-    if (groups.length === 0 || !(await hasWrapOwnKey(localSecret, rumorId))) continue;
-    await queueScrub(secrets, rumorId, { communityIdHex: idHex, relays, groups });
+    if (groups.length === 0 || (author === me && !(await hasWrapOwnKey(localSecret, rumorId)))) continue;
+    await queueScrub(secrets, { author, rumorId }, { communityIdHex: idHex, relays, groups });
     queued++;
   }
   await forgetRows(rows, idHex, channelIdHex);
@@ -138,6 +141,11 @@ async function purgeDeletedChannel(
   syncLog('purge', `${name} deleted: ${rows.length} row(s) dropped, ${own.length} own`);
   return { removed: rows.length, uploads, queued };
 }
+
+const accountsHere = (me: Pubkey): [active: Pubkey, ...others: Pubkey[]] => [
+  me,
+  ...getLogins().flatMap(({ pubkey }) => (pubkey === me ? [] : pubkey)),
+];
 
 /** Queued and unconfirmed messages would otherwise be sent to relays again. */
 async function dropUnsent(me: Pubkey, channelId: ChannelId): Promise<void> {
