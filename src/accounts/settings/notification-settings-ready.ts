@@ -1,4 +1,5 @@
-// Until a device knows an account's notification settings, it only has the defaults and must not notify based on them.
+// Until a device knows an account's notification settings, it only has the defaults. Notifiers wait for the settings; an
+// open page does so only for a while.
 import { useSyncExternalStore } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import type { DmCallOffer } from './call-signals.ts';
@@ -8,4 +8,39 @@ test('the dialog of an incoming call names the caller', async () => {
   const offer = { author: MIRA, callId: '1' } as DmCallOffer;
   await renderMessages(<IncomingCall offer={offer} calls={{ accept: () => {}, decline: () => {} }} />);
   await expect.element(page.getByRole('dialog', { name: 'Incoming call' })).toHaveAccessibleDescription('Mira');
+});
+
+test('a call in the background shows one system notification while it rings, however many tabs are open', async () => {
+  const shown = new Set<string>();
+  let count = 0;
+  class Recorded {
+    static readonly permission = 'granted';
+    readonly #text: string;
+    constructor(title: string, { body }: NotificationOptions) {
+      this.#text = `${title}: ${body}`;
+      shown.add(this.#text);
+      count++;
+    }
+    close() {
+      shown.delete(this.#text);
+    }
+  }
+  vi.stubGlobal('Notification', Recorded);
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    focus.mockRestore();
+  });
+  const offer = { author: MIRA, callId: '2' } as DmCallOffer;
+  const tab = <IncomingCall offer={offer} calls={{ accept: () => {}, decline: () => {} }} />;
+  const { update } = await renderMessages(
+    <>
+      {tab}
+      {tab}
+    </>,
+  );
+  await expect.poll(() => [...shown]).toEqual(['Mira: Incoming call…']);
+  update(null);
+  await expect.poll(() => shown.size).toBe(0);
+  expect(count).toBe(1);
 });

@@ -1,17 +1,22 @@
 import { Phone, PhoneOff } from 'lucide-react';
-import { useEffect, useId, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useId, type ReactNode } from 'react';
 import { isAndroid } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { dismissNativeCallRing } from '#src/core/native/native-calls.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
 import { startRingTone, stopRingTone } from '../audio/tones.ts';
 import type { DmCallOffer } from './call-signals.ts';
 import type { DirectCalls } from './direct-calls.ts';
+import { notifyOfCall } from './notify-of-call.ts';
+import { ringInOneTab } from './ring-in-one-tab.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'dmCallProvider.incomingTitle', defaultMessage: 'Incoming call' },
@@ -34,7 +39,19 @@ interface IncomingCallProps {
 export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallProps) {
   const { formatMessage } = useAppIntl();
   const callerId = useId();
-  useRing(callId);
+  const caller = useDisplayName(author, useAuthor(author).data?.metadata);
+  const incoming = formatMessage(MESSAGES.incoming);
+  const notify = useEffectEvent(() => notifyOfCall({ author, callId }, { caller, incoming }));
+  useEffect(() => {
+    const stop = ringInOneTab(callId, () => {
+      const releases = [startRinging(callId), notify()];
+      return () => releases.forEach((release) => release());
+    });
+    return () => {
+      stop();
+      dismissNativeCallRing(callId);
+    };
+  }, [callId]);
   return (
     <Dialog open>
       <ChromeDialogContent
@@ -55,7 +72,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         <p id={callerId} className="max-w-full truncate text-lg font-semibold">
           <UserName pubkey={author} />
         </p>
-        <p className="animate-pulse text-muted-foreground">{formatMessage(MESSAGES.incoming)}</p>
+        <p className="animate-pulse text-muted-foreground">{incoming}</p>
         <div className="mt-4 flex gap-12">
           <RoundButton
             label={formatMessage(MESSAGES.declineCall)}
@@ -102,20 +119,17 @@ const RoundButton = ({ caption, children, className, label, onClick }: RoundButt
   </span>
 );
 
-function useRing(callId: string): void {
-  useEffect(() => {
-    const ring = () => {
-      const isSeen = document.visibilityState === 'visible';
-      if (isSeen) dismissNativeCallRing(callId);
-      // While the page is hidden, the phone rings itself.
-      if (isSeen || !isAndroid()) startRingTone();
-    };
-    ring();
-    document.addEventListener('visibilitychange', ring);
-    return () => {
-      document.removeEventListener('visibilitychange', ring);
-      stopRingTone();
-      dismissNativeCallRing(callId);
-    };
-  }, [callId]);
+function startRinging(callId: string): Release {
+  const ring = () => {
+    const isSeen = document.visibilityState === 'visible';
+    if (isSeen) dismissNativeCallRing(callId);
+    // While the page is hidden, the phone rings itself.
+    if (isSeen || !isAndroid()) startRingTone();
+  };
+  ring();
+  document.addEventListener('visibilitychange', ring);
+  return () => {
+    document.removeEventListener('visibilitychange', ring);
+    stopRingTone();
+  };
 }

@@ -15,8 +15,12 @@ import type { MessageReactions, TimelineMessage, TimelineTransport } from '../ti
 import { ChatComposer } from '../composer/chat-composer.tsx';
 import { MessageBody } from '../timeline/message/message-body.tsx';
 import { ADA, JONAH, LENA, messageBy, MIRA, renderMessages } from '../timeline/message/message.fixture.tsx';
+import { MessageExtraActionsContext } from '../timeline/message/menu/extra-actions.ts';
 import { watchTabKey } from '../timeline/message/row/tab-key.ts';
-import { UserModerationContext } from '../timeline/panels/moderation/user-moderation-context.ts';
+import {
+  UserModerationContext,
+  type UserModerationRules,
+} from '../timeline/panels/moderation/user-moderation-context.ts';
 import type { ReportReaders } from '../timeline/panels/report/report.ts';
 import { Conversation } from './conversation.tsx';
 import type { ConversationProps, MessageSurroundings } from './types.ts';
@@ -300,6 +304,25 @@ test('aroundMessage can begin a new group and hide messages', async () => {
     expect.stringContaining(FIRST.content),
     expect.stringContaining('The cellar is wet'),
   ]);
+});
+
+test('an open menu gets no new items, which would move the others under the pointer', async () => {
+  const pageWith = (rules: Partial<UserModerationRules>, labels: readonly string[]) => (
+    <MemoryRouter initialEntries={['/dm']}>
+      <UserModerationContext value={{ actionsFor: () => [], ...rules }}>
+        <MessageExtraActionsContext value={() => labels.map((label) => ({ id: label, label, onSelect: () => {} }))}>
+          <Notes />
+        </MessageExtraActionsContext>
+      </UserModerationContext>
+    </MemoryRouter>
+  );
+  const { update } = await renderMessages(pageWith({ reportTo: 'nobody' }, ['Water']));
+  await page.getByText(FIRST.content).click({ button: 'right' });
+  await expect.element(page.getByRole('menuitem', { name: 'Water' })).toBeVisible();
+  update(pageWith({}, ['Prune', 'Water']));
+  await page.getByRole('menuitem', { name: 'Moderation' }).hover();
+  await expect.element(page.getByRole('menuitem', { name: 'Report message' })).toBeVisible();
+  expect(page.getByRole('menuitem', { name: 'Prune' }).elements()).toEqual([]);
 });
 
 test('UserModerationContext provides the moderation actions and the recipient of reports', async () => {

@@ -34,9 +34,9 @@ export function setActivePubkey(pubkey: Pubkey | null): void {
 }
 
 /**
- * When this tab began to use the account, in seconds of relay time. What others have written since is new to the user,
- * even if the page was still loading. Call it early: while a device sleeps, the result moves on.
+ * The last full second before this tab began to use the account, in relay time. What others have written later is new to
+ * the user, even if the page was still loading. Call it early: while a device sleeps, the result moves on.
  */
-export const activeSinceSecs = (): number => Math.floor((nowMs() - (steadyMs() - sinceMs)) / 1000);
+export const activeSinceSecs = (): number => Math.floor((nowMs() - (steadyMs() - sinceMs)) / 1000) - 1;
 
 export const subscribeActivePubkey = (listener: () => void): Release => changes.subscribe(listener);

@@ -51,6 +51,8 @@ export const draftTabLock = (tab: string) => `ostrel:draft-tab:${tab}`;
 export const awaitedInboxesLock = (pubkey: string) => `ostrel:awaited-inboxes:${pubkey}`;
 /** Held by the tab that plays the sound for a message. */
 export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;
+/** Held by the tab that rings for a call. */
+export const callRingLock = (callId: string) => `ostrel:call-ring:${callId}`;
 /** Held while an account's payment records are read and written. */
 export const paymentNotesLock = (pubkey: string) => `ostrel:payment-notes:${pubkey}`;
 /** Held by the tab that spends an account's coins. */

@@ -27,6 +27,12 @@ let generation = 0;
 
 export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey(url))?.untilMs ?? 0) > steadyMs();
 
+/** Whether the latest attempt to connect has failed. False while the first one takes its time. */
+export function isRelayAway(url: string): boolean {
+  const { failures = 0, opened = false } = load().get(relayKey(url)) ?? {};
+  return failures > 0 && !opened;
+}
+
 /** Increases with every change, so that callers know when to discard cached results. */
 export const relayCooldownGeneration = (): number => generation;
 

@@ -6,6 +6,8 @@ import { committed, openDatabase, requested } from './idb.ts';
 const STATE = 'state';
 const OWN_EVENT = 'own/';
 const MAX_OWN_EVENTS = 512;
+const SEEN = 'seen/';
+const MAX_SEEN = 512;
 
 const MIGRATED = '#migrated';
 const FORMER_PATH = '/.sarvik-push-state/';
@@ -75,6 +77,15 @@ export async function recordOwnEventId(id: string): Promise<void> {
   } catch {
     // At worst the user gets one notification about their own event.
   }
+}
+
+/** Whether the service worker has handled this event or message, or a page has notified of it. */
+export const isNotificationHandled = async (id: string): Promise<boolean> =>
+  (await pushStateGet(SEEN + id)) !== undefined;
+
+export async function noteNotificationHandled(id: string): Promise<void> {
+  await pushStatePut(SEEN + id, { outcome: 'handled' });
+  await trimPushState(SEEN, MAX_SEEN);
 }
 
 const entryOf = (value: unknown): PushStateEntry => ({ value, at: deviceMs(), n: ++writes });

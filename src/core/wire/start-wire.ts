@@ -75,12 +75,14 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
   };
   globalThis.addEventListener?.('online', checkConnections);
 
+  const dropEarlyCandidates = keepEarlyCandidates();
   registerExitReset('wire', () => {
     resetPlainEvents();
     resetRoutedWraps();
+    dropEarlyCandidates();
   });
   const releases = [
-    keepEarlyCandidates(),
+    dropEarlyCandidates,
     onWireSpecChange(applyPlan),
     onIdleChange(applyPlan),
     onRelayCooldownChange(applyPlan),

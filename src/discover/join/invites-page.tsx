@@ -10,6 +10,7 @@ import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
@@ -74,10 +75,12 @@ function ReceivedInvites() {
       <main className="flex min-w-0 flex-1 flex-col overflow-y-auto bg-background pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]">
         {selected ? (
           <DirectInviteDetail key={selected.invite.wrapId} invite={selected.invite} onDone={leave} onBack={leave} />
+        ) : all.length + closedCount > 0 ? (
+          <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.selectInvite)}</EmptyState>
         ) : (
-          <EmptyState icon={<Inbox />}>
-            {formatMessage(all.length + closedCount > 0 ? MESSAGES.selectInvite : MESSAGES.noPending)}
-          </EmptyState>
+          <UnlessAway>
+            <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.noPending)}</EmptyState>
+          </UnlessAway>
         )}
       </main>
     </SwipeRailPane>
@@ -126,7 +129,9 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
       <div className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain p-2">
         {closedCount > 0 && <ClosedInvites count={closedCount} />}
         {items.length + requests.length + closedCount === 0 && (
-          <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.empty)}</EmptyState>
+          <UnlessAway>
+            <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.empty)}</EmptyState>
+          </UnlessAway>
         )}
         {items.map((item) => {
           const { key, ...props } = rowProps(item);

@@ -10,6 +10,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { useInviteInbox } from '#src/community/admin/invites/received/use-invite-inbox.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
@@ -70,6 +71,11 @@ function Notifications() {
     markRead(readKey, createdAt);
     void navigate(route);
   };
+  const nothing = (
+    <EmptyState icon={<Bell />} className="py-16">
+      {formatMessage(filter === 'unread' ? MESSAGES.allCaughtUp : MESSAGES.empty)}
+    </EmptyState>
+  );
   return (
     <DetailPage
       scroller={scroller}
@@ -107,9 +113,11 @@ function Notifications() {
         className="-mx-1"
       />
       {shown.length === 0 ? (
-        <EmptyState icon={<Bell />} className="py-16">
-          {formatMessage(filter === 'unread' ? MESSAGES.allCaughtUp : MESSAGES.empty)}
-        </EmptyState>
+        rows.length > 0 ? (
+          nothing
+        ) : (
+          <UnlessAway>{nothing}</UnlessAway>
+        )
       ) : (
         <CommunityMediaPolicyProvider community={community}>
           <ul className="grid gap-0.5">

@@ -12,6 +12,9 @@ import { extractNostrMentions } from '../text/notification-text.ts';
 
 const MAX_MENTIONS = 8;
 const LOOKUP_TIMEOUT_MS = 2_500;
+const LOOKUP_FRESH_MS = 600_000;
+
+const lookupKey = (pubkey: string) => ['notification-author', pubkey] as const;
 
 export interface PeopleSources {
   readonly nostr: RelayPool;
@@ -38,6 +41,21 @@ export async function authorIdentity(
     named: Boolean(name || displayName),
     avatar: isPublic ? policyMediaUrl(picture, mediaPolicy) : undefined,
   };
+}
+
+/** Requests the profiles that this device doesn't have. A new device may have none yet when it notifies. */
+export async function lookUpPeople(sources: PeopleSources, pubkeys: readonly string[]): Promise<void> {
+  const lookUp = async (pubkey: string) => {
+    const { named } = await authorIdentity(sources, pubkey);
+    if (named) return;
+    await sources.queryClient.fetchQuery({
+      queryKey: lookupKey(pubkey),
+      queryFn: () => fetchProfiles(sources, [pubkey]).then(() => true),
+      staleTime: LOOKUP_FRESH_MS,
+      networkMode: 'always', // It ends by itself.
+    });
+  };
+  await Promise.all(pubkeys.map(lookUp));
 }
 
 /** The name of a private conversation with several people; undefined when there is only one. */

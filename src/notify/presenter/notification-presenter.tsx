@@ -38,6 +38,9 @@ export function NotificationPresenter() {
   );
 }
 
+/** If a relay or a remote signer never answers, notifications by the device's settings are better than none. */
+const PATIENCE_MS = 20_000;
+
 interface PresenterProps {
   readonly self: Pubkey;
   readonly isSettled: boolean;
@@ -48,10 +51,24 @@ function Presenter({ isSettled, self }: PresenterProps) {
   useEffect(() => memory.watchClock(), [memory]);
   const host = usePresenterHost(self);
   const readHost = useEffectEvent(() => host);
-  useEffect(() => (isSettled ? startPresenter(memory, () => readHost()) : undefined), [isSettled, memory]);
+  // The lists say whom the account blocks and who is a stranger.
+  const { isLoading: areListsLoading } = useKnownPeers();
+  const isReady = useReadiness(isSettled && !areListsLoading);
+  useEffect(() => (isReady ? startPresenter(memory, () => readHost()) : undefined), [isReady, memory]);
   const { getLastRead } = useReadState();
   useEffect(() => memory.forgetRead(getLastRead), [getLastRead, memory]);
   return null;
+}
+
+/** Turns true once the account is known well enough, or after a while, and stays true when lists are loaded again. */
+function useReadiness(isKnown: boolean): boolean {
+  const [isReady, setReady] = useState(false);
+  useEffect(() => {
+    if (isReady) return undefined;
+    const timer = setTimeout(() => setReady(true), isKnown ? 0 : PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, [isKnown, isReady]);
+  return isReady;
 }
 
 function usePresenterHost(self: Pubkey): PresenterHost {

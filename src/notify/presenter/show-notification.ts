@@ -1,5 +1,6 @@
 import { sleep } from '#src/core/clock.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { isNotificationHandled, noteNotificationHandled } from '#src/core/store/push-state.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { hasActivePushSubscription, hasHostPush } from '../push/host-push.ts';
 import { isPushSetKnown } from '../push/sync/last-push-set.ts';
@@ -7,6 +8,8 @@ import { correctNotification } from '../text/room-lines.ts';
 
 /** A worker that hasn't started within this time may never do so. */
 const WORKER_WAIT_MS = 10_000;
+/** If the device's database doesn't answer within this time, the message is shown anyway. */
+const STORE_PATIENCE_MS = 1_000;
 
 export interface ShowControls {
   /** Whether the page may show this notification although the service worker handles pushed messages. */
@@ -73,6 +76,18 @@ export async function isPushInactive(): Promise<boolean> {
     return false;
   }
 }
+
+/** Whether the service worker, another tab or this page before a reload has notified of this message. */
+export async function isAlreadyShown(candidate: NotifyCandidate): Promise<boolean> {
+  const isHandled = async () => (await Promise.all(idsOf(candidate).map(isNotificationHandled))).includes(true);
+  return Promise.race([isHandled().catch(() => false), sleep(STORE_PATIENCE_MS).then(() => false)]);
+}
+
+export async function noteShown(candidate: NotifyCandidate): Promise<void> {
+  await Promise.all(idsOf(candidate).map(noteNotificationHandled));
+}
+
+const idsOf = ({ eventId, wrapId = '' }: NotifyCandidate): string[] => [eventId, wrapId].filter(Boolean);
 
 /**
  * In browsers without push, the worker has no push manager, so only the page notifies. The same applies if the browser

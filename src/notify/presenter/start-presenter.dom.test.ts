@@ -1,4 +1,5 @@
 import { QueryClient } from '@tanstack/react-query';
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
@@ -6,8 +7,13 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
+import { isNotificationHandled, noteNotificationHandled } from '#src/core/store/push-state.ts';
 import { announceAccountExit } from '#src/accounts/login/account-exit.ts';
-import { dispatchNotifyCandidates, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import {
+  dispatchNotifyCandidates,
+  keepEarlyCandidates,
+  type NotifyCandidate,
+} from '#src/core/wire/notify-candidates.ts';
 import { groupCandidate } from '#src/groups/following/group-candidates.ts';
 import { REQUESTS_TAG } from './judge-candidate.ts';
 import { PresenterMemory } from './presenter-memory.ts';
@@ -258,6 +264,35 @@ test('with push enabled, a hidden page notifies only of events that the worker h
   worker.dispatchEvent(Object.assign(new Event('message'), { data, ports }));
   await receive({ ...dm('handed over', 1), wrapId: 'wrap' });
   expect(texts()).toEqual(['Ana: handed over']);
+});
+
+test('a page notifies of what arrived while it was loading, unless the worker or another tab has done so', async () => {
+  release();
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange);
+  onTestFinished(keepEarlyCandidates());
+  await noteNotificationHandled('pushed');
+  await receive(dm('pushed', 0), dm('missed', 0));
+  release = startPresenter(memory, () => host);
+  await vi.waitFor(() => expect(texts()).toEqual(['Ana: missed']));
+  await vi.waitFor(async () => expect(await isNotificationHandled('missed')).toBe(true));
+
+  release();
+  release = startPresenter(new PresenterMemory(ME), () => host);
+  await receive(dm('missed', 0), dm('later', 1));
+  await vi.waitFor(() => expect(texts()).toEqual(['Ana: later']));
+});
+
+test('a new device looks up the name of an author before it notifies', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  const carl = '4'.repeat(64) as Pubkey;
+  const profile = { id: 'a', pubkey: carl, kind: 0, content: '{"name":"Carl"}', tags: [], created_at: 1, sig: '' };
+  const query = vi.fn<RelayPool['query']>(async () => [profile as unknown as NostrEvent]);
+  const around = { ...host.around, isKnownConversation: () => true };
+  host = { ...host, around, nostr: { query } as Partial<RelayPool> as RelayPool };
+  await receive(dm('one', 1, carl), dm('two', 1, carl));
+  await vi.waitFor(() => expect(texts()).toEqual(['Carl: one\ntwo']));
+  expect(query).toHaveBeenCalledOnce();
 });
 
 test('an account that was left causes no more notifications, not even for pending messages', async () => {

@@ -30,7 +30,13 @@ import { answerWorker } from './answer-worker.ts';
 import { clearFaviconBadge, setFaviconBadge } from './favicon-badge.ts';
 import { isOnScreen, judgeCandidate, type NotifyVerdict, type Surroundings } from './judge-candidate.ts';
 import type { PresenterMemory } from './presenter-memory.ts';
-import { correctWorkerNotifications, isPushInactive, presentNotification } from './show-notification.ts';
+import {
+  correctWorkerNotifications,
+  isAlreadyShown,
+  isPushInactive,
+  noteShown,
+  presentNotification,
+} from './show-notification.ts';
 import { stillIcon } from './still-icon.ts';
 import { wordCandidate, type Wording, type WordSources } from './word-candidate.ts';
 
@@ -133,6 +139,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     const elsewhere = document.hidden ? sleep(ELSEWHERE_MS) : undefined;
     await runSerialByKey(`notify ${verdict.roomKey}`, async () => {
       const [words] = await Promise.all([wording, elsewhere]);
+      if (await isAlreadyShown(candidate)) return;
       if (isSettled(candidate, verdict)) return outcomes.record(candidate, verdict.roomKey, 'suppressed');
       const shown = await showWords(candidate, verdict, words, {
         allowActivePush: () => isHandedOver() || isPageInUse(),
@@ -141,6 +148,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
       });
       if (shown === null) return outcomes.giveUp(candidate, verdict.roomKey);
       outcomes.record(candidate, verdict.roomKey, 'presented');
+      noteShown(candidate).catch(() => {}); // At worst it is shown again.
       if (shown) followPageNotification(shown, verdict);
     }).catch((error: unknown) => {
       outcomes.giveUp(candidate, verdict.roomKey);

@@ -1,11 +1,13 @@
 import { distinctName } from '#src/core/profiles/distinct-name.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { namedParticipants } from '#src/dm/participant-names.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import {
   type AuthorIdentity,
   authorIdentity,
   groupConversationName,
+  lookUpPeople,
   mentionNames,
   type PeopleSources,
 } from '../identities/author-identity.ts';
@@ -37,6 +39,7 @@ export async function wordCandidate(
 ): Promise<Wording> {
   const { author, authorNickname, git, peer = '', plane } = candidate;
   if (verdict.isRequest) return { type: 'whole', content: requestContent() };
+  await lookUpPeople(sources, [author, ...(peer ? namedParticipants(peer.split(',')) : [])]);
   const shownAvatar = async ({ avatar }: AuthorIdentity) =>
     avatar && (await sources.isAvatarShown(candidate, avatar)) ? avatar : undefined;
   if (git) {

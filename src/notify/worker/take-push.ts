@@ -4,7 +4,12 @@ import { nowMs, setClockOffset, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { communityStoreTenant } from '#src/core/names/databases.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { isOwnEventId, pushStateGet, pushStatePut, trimPushState } from '#src/core/store/push-state.ts';
+import {
+  isNotificationHandled,
+  isOwnEventId,
+  noteNotificationHandled,
+  pushStateGet,
+} from '#src/core/store/push-state.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { createAppIntl } from '#src/i18n/app-intl.ts';
 import { setAppIntl } from '#src/i18n/translate.ts';
@@ -22,8 +27,6 @@ import { type NotifyingRoom, showInRoom, type Words } from './show-in-room.ts';
 import type { NotifierScope } from './types.ts';
 import { encryptedDmContent, unreadableContent, wordPushed } from './word-pushed.ts';
 
-const SEEN = 'seen/';
-const MAX_SEEN = 512;
 /** Browsers stop a worker that takes much longer. */
 const MAX_WAIT_MS = 15_000;
 /** If the device's database doesn't open within this time, the message is shown anyway. */
@@ -47,12 +50,11 @@ export async function takePush(text: string, scope: NotifierScope): Promise<void
   if (inHand.has(event.id)) return;
   inHand.add(event.id);
   try {
-    if ((await isOwnEventId(event.id)) || (await pushStateGet(SEEN + event.id)) !== undefined) return;
+    if ((await isOwnEventId(event.id)) || (await isNotificationHandled(event.id))) return;
     // A page in use notifies itself. Other pages leave that to the worker, and asking them would take seconds.
     const inUse = (await scope.openPages()).find(({ focused }) => focused);
     if (!inUse || !(await isTakenByPage(inUse, event))) await notify(known, pushed, scope);
-    await pushStatePut(SEEN + event.id, { outcome: 'handled' });
-    await trimPushState(SEEN, MAX_SEEN);
+    await noteNotificationHandled(event.id);
   } finally {
     inHand.delete(event.id);
   }
@@ -84,7 +86,7 @@ async function notify(
     }
     const verdict = await judge(candidate, known, stream);
     if (!verdict || (stream && (await isSentAgain(event, candidate, stream)))) continue;
-    if (candidate.eventId) await pushStatePut(SEEN + candidate.eventId, { outcome: 'handled' });
+    if (candidate.eventId) await noteNotificationHandled(candidate.eventId);
     if (!(await claimFrom(await scope.openPages(), event.id, verdict.roomKey))) continue;
     const words = await wordPushed(candidate, verdict, known);
     const room = {
@@ -107,7 +109,7 @@ async function isSentAgain(
   { communityId }: PolicyStream,
 ): Promise<boolean> {
   if (!eventId || created_at - createdAt < ON_ITS_WAY_SECS) return false;
-  if ((await pushStateGet(SEEN + eventId)) !== undefined) return true;
+  if (await isNotificationHandled(eventId)) return true;
   const store = getLocalDb().tenant(communityStoreTenant(communityId));
   const stored = store.query([{ ids: [eventId] }]).catch(() => []);
   return (await Promise.race([stored, sleep(STORE_PATIENCE_MS).then(() => [])])).length > 0;

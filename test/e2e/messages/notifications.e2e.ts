@@ -50,7 +50,7 @@ test('a mention, a reply and a direct message notify once, and link to the messa
   for (const relay of inject('network').relays) await publish(relay, dm);
 
   await expect
-    .poll(async () => (await notificationsOf(alice)).toSorted())
+    .poll(async () => (await notificationsOf(alice)).toSorted(), PATIENT)
     .toEqual([
       'Bob Lindqvist: Coffee?',
       'Ostrel / #antennas: Bob Lindqvist: @you @Alice which cable?',
@@ -76,13 +76,13 @@ test('a muted channel, a blocked user and the open channel cause no notification
   await write('build-logs', 'Greta?', naming('greta'), 'ines');
   await write('chat', 'Greta?', naming('greta'));
   await write('pass-times', 'At nine');
-  await expect.poll(() => notificationsOf(greta)).toEqual(['Ostrel / #pass-times: Bob Lindqvist: At nine']);
+  await expect.poll(() => notificationsOf(greta), PATIENT).toEqual(['Ostrel / #pass-times: Bob Lindqvist: At nine']);
 });
 
 test('a notification closes once its message has been read on another device', async () => {
   const [desk, laptop] = await Promise.all([arrive('tomas'), arrive('tomas')]);
   await write('antennas', 'The mast is up');
-  await expect.poll(() => notificationsOf(desk!)).toHaveLength(1);
+  await expect.poll(() => notificationsOf(desk!), PATIENT).toHaveLength(1);
   await channelRow(laptop!, 'antennas').click();
   await expect.poll(() => notificationsOf(desk!), PATIENT).toEqual([]);
 });

@@ -18,6 +18,7 @@ import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { hashtagAliasGroup, readHashtagAliases } from '#src/community/admin/metadata/hashtag-aliases.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -73,6 +74,11 @@ function DialogList() {
   const { found, tagged } = useFoundDialogs(known, wanted);
   const [deleting, setDeleting] = useState<FoldedDialog>();
   const isWaiting = known.dialogs.length === 0 && known.isLoading;
+  const nothing = (
+    <EmptyState icon={<MessagesSquare />} className={tagged && 'my-0!'}>
+      {formatMessage(wanted.replace(/^#/, '') ? DIALOG_TEXTS.noResults : MESSAGES.empty)}
+    </EmptyState>
+  );
 
   return (
     <ScrollArea
@@ -95,17 +101,17 @@ function DialogList() {
         onChange={setSearch}
       />
       {isWaiting && (
-        <div className="grid max-w-3xl gap-3">
-          {['a', 'b', 'c'].map((key) => (
-            <Skeleton key={key} className="h-27 rounded-sm" />
-          ))}
-        </div>
+        <UnlessAway relays={community?.relays}>
+          <div className="grid max-w-3xl gap-3">
+            {['a', 'b', 'c'].map((key) => (
+              <Skeleton key={key} className="h-27 rounded-sm" />
+            ))}
+          </div>
+        </UnlessAway>
       )}
-      {!isWaiting && found.length === 0 && (
-        <EmptyState icon={<MessagesSquare />} className={tagged && 'my-0!'}>
-          {formatMessage(wanted.replace(/^#/, '') ? DIALOG_TEXTS.noResults : MESSAGES.empty)}
-        </EmptyState>
-      )}
+      {!isWaiting &&
+        found.length === 0 &&
+        (known.dialogs.length > 0 ? nothing : <UnlessAway relays={community?.relays}>{nothing}</UnlessAway>)}
       <div>
         <RowBlocks items={found} rowHeight={CARD_HEIGHT}>
           {(dialog) => (

@@ -6,6 +6,7 @@ import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
+import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
 import {
   UserModerationContext,
   type UserModerationRules,
@@ -30,11 +31,16 @@ afterEach(async () => {
   await runExitResets();
 });
 
-// A touch can become a long press, so it doesn't wait for the page to be complete.
-const touchPage = () => window.dispatchEvent(new Event('touchstart'));
+// The user may open the message's menu before the page is complete.
+const pointAtMessage = () => {
+  const message = document.createElement('article');
+  message.setAttribute(EVENT_ID, 'a');
+  document.body.replaceChildren(message);
+  message.dispatchEvent(new Event('pointerover', { bubbles: true }));
+};
 
 test.each([
-  ['the staff if they have a key', true, "Only this community's moderators can read it.", touchPage],
+  ['the staff if they have a key', true, "Only this community's moderators can read it.", pointAtMessage],
   ['“nobody” if the staff have no key', false, 'nobody', loadPageWave],
 ])('reportTo names %s, and never a public audience', async (_, hasKey, readers, begin) => {
   const { community } = new InvitedCommunity([relayUrl], me);

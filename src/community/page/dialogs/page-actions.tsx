@@ -4,6 +4,7 @@ import { useEffect, useState, type ReactNode } from 'react';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
 import { MessageSelectionContext } from '#src/chat/timeline/list/selection/message-selection.ts';
 import { MessageExtraActionsContext } from '#src/chat/timeline/message/menu/extra-actions.ts';
 import {
@@ -26,16 +27,18 @@ export function PageActions({ children }: { readonly children: ReactNode }) {
   const [dialog, setDialog] = useState<PageDialog>();
   // An action that finishes after its dialog was closed must not close the next one.
   const close = () => setDialog((now) => (now === dialog ? undefined : now));
-  // The touch may become a long press, which opens a message's menu.
-  const [isTouched, setIsTouched] = useState(false);
+  // The user may be about to open a message's menu, to which nothing is added while it is open.
+  const [isNeeded, setIsNeeded] = useState(false);
   useEffect(() => {
-    const onTouch = () => setIsTouched(true);
-    window.addEventListener('touchstart', onTouch);
-    return () => window.removeEventListener('touchstart', onTouch);
+    const onPointer = ({ target }: Event) => {
+      if (target instanceof Element && target.closest(`[${EVENT_ID}]`)) setIsNeeded(true);
+    };
+    window.addEventListener('pointerover', onPointer);
+    return () => window.removeEventListener('pointerover', onPointer);
   }, []);
   return (
     <PageDialogContext value={setDialog}>
-      <LaterPart isNeeded={isTouched}>
+      <LaterPart isNeeded={isNeeded}>
         <PageTools onRules={setRules} onTools={setTools} />
       </LaterPart>
       <UserModerationContext value={rules}>

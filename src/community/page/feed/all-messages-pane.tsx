@@ -8,6 +8,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { SelectionBar } from '#src/community/features/choosing/selection-bar.tsx';
@@ -64,9 +65,11 @@ export function AllMessagesPane() {
         </Button>
       )}
       {messages.length === 0 && (
-        <EmptyState icon={isLoading ? <Spinner /> : <TextAlignStart />}>
-          {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
-        </EmptyState>
+        <UnlessAway relays={community?.relays}>
+          <EmptyState icon={isLoading ? <Spinner /> : <TextAlignStart />}>
+            {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
+          </EmptyState>
+        </UnlessAway>
       )}
       <FeedList
         scroller={scroller}

@@ -4,6 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { SelectionBar } from '#src/community/features/choosing/selection-bar.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -34,9 +35,11 @@ export function MentionsPane() {
   return (
     <FeedFrame scroller={scroller} above={<SelectionBar />}>
       {mentions.length === 0 && (
-        <EmptyState icon={isLoading ? <Spinner /> : <AtSign />}>
-          {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
-        </EmptyState>
+        <UnlessAway relays={community?.relays}>
+          <EmptyState icon={isLoading ? <Spinner /> : <AtSign />}>
+            {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
+          </EmptyState>
+        </UnlessAway>
       )}
       <FeedList
         scroller={scroller}

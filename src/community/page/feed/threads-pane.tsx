@@ -7,6 +7,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { useParticipatedThreads } from '#src/community/view/feed/use-participated-threads.ts';
@@ -51,9 +52,11 @@ function Threads({ community }: { readonly community: Community }) {
   useWhenSeen(hasNew, () => hasNew && markAllRead());
   if (threads.length === 0) {
     return (
-      <EmptyState icon={isLoading ? <Spinner /> : <MessageSquareReply />}>
-        {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
-      </EmptyState>
+      <UnlessAway relays={community.relays}>
+        <EmptyState icon={isLoading ? <Spinner /> : <MessageSquareReply />}>
+          {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
+        </EmptyState>
+      </UnlessAway>
     );
   }
   return threads.map(({ channelIdHex, lastReplyAt, participants, replyCount, root }) => {

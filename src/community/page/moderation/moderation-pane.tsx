@@ -7,6 +7,7 @@ import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { controlKeyForCommunity } from '#src/community/protocol/editions/control-write-keys.ts';
 import { isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/view/community-page.ts';
@@ -130,7 +131,9 @@ export function ModerationPane() {
         ) : page.control ? (
           <p className="m-auto text-muted-foreground">{formatMessage(MESSAGES.noPermission)}</p>
         ) : (
-          <AwaitedPage />
+          <UnlessAway relays={page.community?.relays}>
+            <AwaitedPage />
+          </UnlessAway>
         )}
       </ScrollArea>
     </>

@@ -1,11 +1,13 @@
 'use no memo';
 
 import { Braces } from 'lucide-react';
+import { useState } from 'react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { DROPDOWN_PARTS, MenuSection } from '../../panels/moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '../../panels/moderation/moderation-menu-section.tsx';
+import { useFirstActions } from '../../panels/moderation/use-first-actions.ts';
 import type { MessageAction } from '../types.ts';
 
 export const ADVANCED = messageDescriptor({ id: 'chatMessage.advanced', defaultMessage: 'Advanced' });
@@ -17,9 +19,10 @@ export interface ActionListProps {
 /** The items of a message's menus. Rarely needed actions and moderation have submenus of their own. */
 export function ActionMenuItems({ actions }: ActionListProps) {
   const { formatMessage } = useAppIntl();
-  const ordinary = actions.filter(({ advanced, moderation }) => !advanced && !moderation);
+  const ordinary = useFirstActions(actions.filter(({ advanced, moderation }) => !advanced && !moderation));
   const advanced = actions.filter((action) => action.advanced);
   const moderation = actions.filter((action) => action.moderation);
+  const [isModerated] = useState(moderation.length > 0);
   return (
     <>
       {ordinary.map((action, index) => (
@@ -32,8 +35,8 @@ export function ActionMenuItems({ actions }: ActionListProps) {
           ))}
         </MenuSection>
       )}
-      {ordinary.length > 0 && moderation.length > 0 && <DropdownMenuSeparator />}
-      <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />
+      {ordinary.length > 0 && isModerated && <DropdownMenuSeparator />}
+      {isModerated && <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />}
     </>
   );
 }

@@ -10,6 +10,7 @@ import { menuRowClass } from '#src/shell/ui/menus/menu-look.ts';
 import { showWhole } from '#src/shell/ui/focus/show-whole.ts';
 import { useOpeningGuard } from '#src/shell/ui/overlays/use-opening-guard.ts';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
+import { useFirstActions } from '../../panels/moderation/use-first-actions.ts';
 import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
 import { ReactionPicker } from '../reactions/reaction-picker.tsx';
 import { useQuickReactions } from '../reactions/use-quick-reactions.ts';
@@ -87,12 +88,6 @@ function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
       )}
     </>
   );
-}
-
-/** The actions of the first render. Those that become available later would move the others under the finger. */
-function useFirstActions(actions: readonly MessageAction[]): readonly MessageAction[] {
-  const [ids] = useState(() => new Set(actions.map(({ id }) => id)));
-  return actions.filter(({ id }) => ids.has(id));
 }
 
 const Separator = () => <div aria-hidden className="menu-line" />;

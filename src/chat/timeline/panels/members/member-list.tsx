@@ -11,6 +11,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { keepFocusInList } from '#src/shell/ui/focus/keep-focus-in-list.ts';
 import { useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
+import { UnlessAway } from '#src/shell/ui/status/unless-away.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { roleColorHex } from '../../fold/role-color.ts';
 import { tintOf } from '../../message/row/name-look.ts';
@@ -146,7 +147,9 @@ export function MemberList(props: MemberListProps) {
           <Note>{formatMessage(MESSAGES.noMatches, { query: query.trim() })}</Note>
         )}
         {!isSearching && people.length === 0 && (
-          <Note>{formatMessage(presence ? MESSAGES.empty : MESSAGES.noneVisible)}</Note>
+          <UnlessAway>
+            <Note>{formatMessage(presence ? MESSAGES.empty : MESSAGES.noneVisible)}</Note>
+          </UnlessAway>
         )}
         {sections.map((section) => (
           <Section

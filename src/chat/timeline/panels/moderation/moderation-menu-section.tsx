@@ -4,6 +4,7 @@ import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { MenuSection } from './menu-section.tsx';
 import type { MenuParts, ModerationAction } from './types.ts';
+import { useFirstActions } from './use-first-actions.ts';
 
 const MODERATION = messageDescriptor({ id: 'moderationMenuSection.moderation', defaultMessage: 'Moderation' });
 
@@ -29,25 +30,29 @@ export interface ModerationActionsMenuProps {
 }
 
 /** The moderation submenu for a person. Renders nothing if there are no actions. */
-export function ModerationActionsMenu({ parts, actions, onBeforeSelect }: ModerationActionsMenuProps) {
-  const { Item } = parts;
-  if (actions.length === 0) return null;
+export function ModerationActionsMenu(props: ModerationActionsMenuProps) {
+  if (props.actions.length === 0) return null;
   return (
-    <ModerationMenuSection parts={parts}>
-      {actions.map(({ id, label, icon: Icon, destructive, disabled, onSelect }) => (
-        <Item
-          key={id}
-          destructive={destructive}
-          disabled={disabled}
-          onSelect={() => {
-            onBeforeSelect?.();
-            onSelect();
-          }}
-        >
-          {Icon && <Icon />}
-          {label}
-        </Item>
-      ))}
+    <ModerationMenuSection parts={props.parts}>
+      <ModerationItems {...props} />
     </ModerationMenuSection>
   );
+}
+
+/** Only mounted while the submenu is open. */
+function ModerationItems({ parts: { Item }, actions, onBeforeSelect }: ModerationActionsMenuProps) {
+  return useFirstActions(actions).map(({ id, label, icon: Icon, destructive, disabled, onSelect }) => (
+    <Item
+      key={id}
+      destructive={destructive}
+      disabled={disabled}
+      onSelect={() => {
+        onBeforeSelect?.();
+        onSelect();
+      }}
+    >
+      {Icon && <Icon />}
+      {label}
+    </Item>
+  ));
 }

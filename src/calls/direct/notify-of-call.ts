@@ -1,0 +1,45 @@
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { isPageInUse } from '#src/core/wire/active-rooms.ts';
+import { foregroundNotificationsEnabled } from '#src/notify/foreground/foreground-intent.ts';
+import { presentNotification } from '#src/notify/presenter/show-notification.ts';
+import { NOTIFICATION_BADGE, NOTIFICATION_ICON } from '#src/notify/text/notification-text.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import type { DmCallOffer } from './call-signals.ts';
+
+/**
+ * Shows a system notification if the page is in the background, where browsers may also block the ring tone. Closes it
+ * on release. The phone's own service notifies there.
+ */
+export function notifyOfCall({ author, callId }: Pick<DmCallOffer, 'author' | 'callId'>, texts: CallTexts): Release {
+  if (isPageInUse() || isNativePlatform() || !foregroundNotificationsEnabled()) return () => {};
+  const tag = `call:${callId}`;
+  let isOver = false;
+  const showing = presentNotification(
+    texts.caller,
+    {
+      body: texts.incoming,
+      icon: NOTIFICATION_ICON,
+      badge: NOTIFICATION_BADGE,
+      silent: true,
+      tag,
+      data: { url: buildRoutePath({ kind: 'dm', peer: author }) },
+    },
+    // Calls aren't pushed, so the service worker never notifies of them.
+    { allowActivePush: () => true, shouldAbort: () => isOver, onPresenting: () => {} },
+  );
+  return () => {
+    isOver = true;
+    showing.then((shown) => shown?.close() ?? closeByWorker(tag)).catch(() => {}); // The user can close it.
+  };
+}
+
+interface CallTexts {
+  readonly caller: string;
+  readonly incoming: string;
+}
+
+async function closeByWorker(tag: string): Promise<void> {
+  const registration = await (navigator.serviceWorker as ServiceWorkerContainer | undefined)?.getRegistration();
+  for (const shown of (await registration?.getNotifications({ tag })) ?? []) shown.close();
+}
