@@ -1,6 +1,6 @@
 // Applications and decisions are gift-wrapped (NIP-59), so relays learn neither who applies nor what the answer is.
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { countLeadingZeroBits } from '#src/accounts/signers/proof-of-work.ts';
+import { countLeadingZeroBits } from '#src/accounts/signers/leading-zero-bits.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';

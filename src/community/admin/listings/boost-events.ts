@@ -1,6 +1,6 @@
 // Members can recommend a listed community for a month. This requires proof of work, so that the counts are meaningful.
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { countLeadingZeroBits } from '#src/accounts/signers/proof-of-work.ts';
+import { countLeadingZeroBits } from '#src/accounts/signers/leading-zero-bits.ts';
 import type { DiscoverBoost } from '#src/core/boosts.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
