@@ -2,6 +2,7 @@ import { useEffect, type Dispatch, type SetStateAction } from 'react';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useChannelLimits } from '#src/community/view/channel/use-channel-limits.ts';
 import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/view/transport/use-tavrine-transport.ts';
 import type { Arrivals } from './source-transport.ts';
@@ -41,10 +42,11 @@ function useArrivals(channel: CommunityChannel, ids: readonly EventId[]): Arriva
     channel.idHex,
     { shownElsewhere: ids },
   );
+  const { noReactions, threadRefusal } = useChannelLimits(channel);
   const wanted = new Set<string | undefined>(ids);
   const messages = allMessages.filter(({ id }) => wanted.has(id));
   return {
-    transport,
+    transport: { ...transport, noReactions, threadRefusal },
     messages,
     replies: allMessages.filter((message) => wanted.has(commentRootEventId(message))),
   };

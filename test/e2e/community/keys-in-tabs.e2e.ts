@@ -113,7 +113,7 @@ test(
     const second = await openTab();
     const target = { kind: 'member', id: keyOf('alice') } as const;
     const overwrite = { scope: channelIdHex, target, allow: 0n, deny: PERMISSIONS.VIEW_CHANNEL };
-    await on(second, ({ ranked }, denied) => ranked.setOverwrite(denied), overwrite);
+    await on(second, ({ ranked }, denied) => ranked.setOverwrites([denied]), overwrite);
     await second.close();
     await expect.poll(channelEpoch, ENDED_WITHIN).toBe(epoch + 2n);
     await tabs[0].waitForTimeout(20_000);

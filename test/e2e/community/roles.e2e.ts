@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
 import { openMemberPages } from '../support/member-pages.ts';
-import { mainChat, member } from '../support/steps.ts';
+import { mainChat, member, pickFiles } from '../support/steps.ts';
 
 const { arrive } = openMemberPages({ inOwnCommunity: true });
 
@@ -54,6 +54,7 @@ test('a message deleted by staff stays deleted after their role is removed, if t
   await owner.getByRole('button', { name: 'Delete role' }).click();
   await confirm.click();
   await question.getByText('1 deletion of a message').waitFor();
+  await question.locator(':focus').waitFor();
   await owner.keyboard.press('Escape');
   await owner.getByText('You cancelled this change.').waitFor();
   await confirm.click();
@@ -64,6 +65,40 @@ test('a message deleted by staff stays deleted after their role is removed, if t
   const later = await arrive('sven');
   await later.getByText('I sanded the handle').waitFor();
   expect(await messageOn(later).count()).toBe(0);
+});
+
+test('what a channel denies its members is refused with the reason, even if it was begun before', async () => {
+  const [owner, sven] = await Promise.all([arrive('owner'), arrive('sven')]);
+  const name = 'weather-pictures';
+  await channel(sven, name).click();
+  const composer = sven.getByRole('textbox', { name: `Message #${name}` });
+  await composer.waitFor();
+  await pickFiles(sven, { name: 'pass.txt', mimeType: 'text/plain', buffer: Buffer.from('21:04') });
+  await sven.locator('.composer-box').getByText('pass.txt').waitFor();
+  const gifs = sven.getByRole('button', { name: 'GIFs' });
+  await gifs.waitFor();
+
+  await channel(owner, name).click({ button: 'right' });
+  await owner.getByRole('menuitem', { name: 'Permissions' }).click();
+  const permissions = owner.getByRole('dialog', { name: 'Permissions' });
+  for (const denied of ['Attach files', 'Add reactions', 'Reply in threads']) {
+    await permissions.getByRole('radiogroup', { name: denied }).getByRole('radio', { name: 'Deny' }).click();
+  }
+  await permissions.getByRole('button', { name: 'Save' }).click();
+  await owner.getByText('Permissions saved').waitFor();
+
+  await gifs.waitFor({ state: 'detached' });
+  await composer.press('Enter');
+  await sven.getByText("You can't attach files in this channel.").first().waitFor();
+  const messages = sven.getByRole('region', { name: 'Messages' });
+  await messages
+    .getByRole('button', { name: /reactions?$/ })
+    .first()
+    .click();
+  await sven.getByText("You can't react to messages in this channel.").first().waitFor();
+  await messages.getByText('I held my breath').click({ button: 'right' });
+  await sven.getByRole('menuitem', { name: 'Reply', exact: true }).waitFor();
+  expect(await sven.getByRole('menuitem', { name: /Reply in thread|👍/ }).count()).toBe(0);
 });
 
 test('a role can be created, ranked by keyboard and assigned, and deleting it removes its permissions', async () => {

@@ -138,6 +138,11 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       URL.revokeObjectURL(previewUrl);
     }
   };
+  /** For files that don't have to be uploaded. */
+  const add = (attachments: readonly Attachment[]) => {
+    if (refusal && attachments.length > 0) showFailure(new AttachmentRefusal('cantUpload', refusal), undefined);
+    else setItems((current) => attachments.reduce((known, each) => withAttachment(known, each), current));
+  };
   return {
     items,
     enqueue(sources, sourceOptions = {}) {
@@ -147,10 +152,9 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       const named = mimeFromExtension(/\.([^./]+)$/.exec(url.replace(/[?#].*$/s, ''))?.[1]?.toLowerCase() ?? '');
       const type = named === 'application/octet-stream' ? mime : named;
       const entries = [['url', url] as const, ['m', type] as const, ...(dim ? [['dim', dim] as const] : [])];
-      setItems((current) => withAttachment(current, { url, entries, label: attachmentLabelFromUrl(url, type) }));
+      add([{ url, entries, label: attachmentLabelFromUrl(url, type) }]);
     },
-    addSent: (attachments) =>
-      setItems((current) => attachments.reduce((items, attachment) => withAttachment(items, attachment), current)),
+    addSent: add,
     cancel(id) {
       endings.get(id)?.abort();
       setItems((current) => current.filter((each) => !isPending(each, id)));

@@ -15,24 +15,14 @@ export const hasFooter = ({ reactions, replyCount = 0, sendStatus, zaps }: ChatM
 
 /** Reactions, zaps and replies to a message, and the notice that sending has failed. */
 export function MessageFooter(props: ChatMessageProps) {
-  const {
-    event,
-    canWrite = false,
-    noReactions = false,
-    isEditing,
-    reactions,
-    replyCount = 0,
-    threadParticipants = [],
-    lastReplyAt,
-  } = props;
+  const { event, canWrite = false, isEditing, reactions, replyCount = 0, threadParticipants = [], lastReplyAt } = props;
   const { sendStatus, onOpenThread, onRetry, onDiscard, zaps } = props;
   return (
     <>
       {!isEditing && (reactions || hasZaps(zaps)) && (
         <ReactionBar
           tallies={reactions?.tallies ?? []}
-          canReact={canWrite && !noReactions}
-          canTakeBack={canWrite}
+          canReact={canWrite}
           onReact={(choice) => reactions?.react(choice)}
           leading={
             hasZaps(zaps) && (

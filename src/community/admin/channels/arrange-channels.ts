@@ -1,13 +1,15 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, filterViewableChannels } from '#src/community/sync/channels/build-channel-list.ts';
 import { withLegacyCategory, withLegacyPosition } from '#src/community/sync/channels/legacy-placement.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import type { EditBasis } from '../roles/edits/run-edit.ts';
+import { askAndChange } from '../roles/upholding/uphold-moderation.ts';
 import { noteMove } from './channel-moves.ts';
 import { requireChannelManager } from './channel-rights.ts';
 import { editChannel } from './edit-channel.ts';
-import { resolveCategoryId, syncChannelsToCategory, withCategory } from './file-channels.ts';
-import { type ChannelMove, countWithinCategories, planChannelOrder } from './plan-channel-order.ts';
+import { resolveCategoryId, syncChannelsToCategory, withCategory, withCategoryRules } from './file-channels.ts';
+import { type ChannelPlacement, countWithinCategories, planChannelOrder } from './plan-channel-order.ts';
 
 const NEEDS_PERMISSION = {
   id: 'useCommunityActions.rearrangeNeedsPermission',
@@ -30,14 +32,24 @@ export async function arrangeChannels(access: CommunityAccess, arranged: readonl
   const state = await newestControlState(community);
   requireChannelManager(state, user.pubkey, NEEDS_PERMISSION);
   if (state.rankedRoster) {
-    const channels = buildCommunityChannelList(community, state);
-    const visible = filterViewableChannels(channels, state, user.pubkey);
-    const moves = arranged.map(({ category, idHex, position }) => ({
-      idHex,
-      position,
-      categoryId: resolveCategoryId(state, category),
-    }));
-    await applyMoves(access, channels, countWithinCategories(channels, visible, moves));
+    const plan = (latest: ControlState) => {
+      const channels = buildCommunityChannelList(community, latest);
+      const visible = filterViewableChannels(channels, latest, user.pubkey);
+      const moves = arranged.map(({ category, idHex, position }) => ({
+        idHex,
+        position,
+        categoryId: resolveCategoryId(latest, category),
+      }));
+      return planChannelOrder(channels, countWithinCategories(channels, visible, moves));
+    };
+    const preview = ({ state: latest }: EditBasis) =>
+      plan(latest)
+        .filter(({ hasNewCategory }) => hasNewCategory)
+        .reduce((after, { categoryId, idHex }) => withCategoryRules(after, user.pubkey, idHex, categoryId), latest);
+    // Planned again, because others may have moved channels while the user was asked.
+    await askAndChange(access, preview, async () =>
+      applyPlacements(access, plan(await newestControlState(community)), new Set(arranged.map(({ idHex }) => idHex))),
+    );
     return;
   }
   for (const { category, idHex, position } of arranged.filter((channel) => state.channels.has(channel.idHex))) {
@@ -47,13 +59,11 @@ export async function arrangeChannels(access: CommunityAccess, arranged: readonl
   }
 }
 
-async function applyMoves(
+async function applyPlacements(
   access: CommunityAccess,
-  channels: readonly CommunityChannel[],
-  moves: readonly ChannelMove[],
+  placements: readonly ChannelPlacement[],
+  moved: ReadonlySet<ChannelId>,
 ): Promise<void> {
-  const placements = planChannelOrder(channels, moves);
-  const moved = new Set(moves.map(({ idHex }) => idHex));
   for (const { categoryId, hasNewCategory, idHex, positionKey: position } of placements) {
     if (hasNewCategory && categoryId) noteMove(access, idHex, categoryId);
     await editChannel(access, idHex, () => ({

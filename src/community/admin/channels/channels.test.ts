@@ -273,6 +273,15 @@ test('channels can be moved within their category and into another one', async (
   ]);
 });
 
+test('channels that are moved to a category at the same time get different positions', async () => {
+  const moved = [await create('a'), await create('b')];
+  const access = device.access();
+  const category = await createCategory(access, { name: 'Quay' });
+  await Promise.all(moved.map((idHex) => arrangeChannels(access, [{ idHex, position: 9, category }])));
+  const keys = (await channels()).flatMap(({ categoryId, positionKey }) => (categoryId ? positionKey : []));
+  expect(new Set(keys).size).toBe(2);
+});
+
 test('without ranked roles, a private channel has its own role, and channels store positions', async () => {
   await device.foundWithoutRanks();
   const [a, b, c] = [

@@ -1,15 +1,20 @@
 // Channel categories. With ranked roles, they are records with their own permissions, with which their channels can be
 // synced. Otherwise, a category is just a name stored in each channel.
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { formatList, translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
+import { mayWriteChannelSync } from '#src/community/protocol/roster/may-write-overwrite.ts';
 import type { ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { withLegacyCategory } from '#src/community/sync/channels/legacy-placement.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { createCategory, renameCategory } from '../roles/edits/ranked-edits.ts';
+import type { EditBasis } from '../roles/edits/run-edit.ts';
+import { newEntityId } from '../roles/ranked/ranked-edit.ts';
+import { askAndChange } from '../roles/upholding/uphold-moderation.ts';
+import { withSync } from '../roles/upholding/with-change.ts';
 import { forgetMove, noteMove } from './channel-moves.ts';
 import { requireChannelManager, requireLiveChannel } from './channel-rights.ts';
 import { editChannel } from './edit-channel.ts';
@@ -40,11 +45,20 @@ const TEXTS = messageDescriptorMap({
 });
 const NAME_MAX_BYTES = 64;
 
-/** `category`: a name or an id. Without it, the channel is moved out of its category. */
-export async function setChannelCategory(
-  access: CommunityAccess,
-  { category = '', channelIdHex }: { readonly channelIdHex: ChannelId; readonly category?: string | undefined },
-): Promise<void> {
+interface Filing {
+  readonly channelIdHex: ChannelId;
+  /** A name or an id. Without it, the channel is moved out of its category. */
+  readonly category?: string | undefined;
+}
+
+export function setChannelCategory(access: CommunityAccess, filing: Filing): Promise<void> {
+  const { category, channelIdHex } = filing;
+  const preview = ({ state }: EditBasis) =>
+    withCategoryRules(state, access.user.pubkey, channelIdHex, resolveCategoryId(state, category?.trim()));
+  return askAndChange(access, preview, () => fileChannel(access, filing));
+}
+
+async function fileChannel(access: CommunityAccess, { category = '', channelIdHex }: Filing): Promise<void> {
   const text = category.trim();
   if (!isAtMostBytes(text, NAME_MAX_BYTES)) throw new Error(translate(TEXTS.nameTooLong, { max: NAME_MAX_BYTES }));
   let categoryId: Hex64 | undefined;
@@ -71,8 +85,14 @@ export async function nameCategory(
     await renameCategory(access, { idHex, name });
     return;
   }
-  const category = rankedRoster ? await createCategory(access, { name }) : name;
-  for (const channelIdHex of channelIds) await setChannelCategory(access, { channelIdHex, category });
+  const preview = ({ state }: EditBasis) => {
+    const newId = newEntityId();
+    return channelIds.reduce((after, id) => withCategoryRules(after, access.user.pubkey, id, newId), state);
+  };
+  await askAndChange(access, preview, async () => {
+    const category = rankedRoster ? await createCategory(access, { name }) : name;
+    for (const channelIdHex of channelIds) await fileChannel(access, { channelIdHex, category });
+  });
 }
 
 /** Finds a category by id or name. Ignores deleted ones. */
@@ -88,6 +108,31 @@ export function withCategory(metadata: ChannelMetadata, categoryId: Hex64 | unde
   return { ...(rest as ChannelMetadata), ...(categoryId && { category: categoryId }) };
 }
 
+/** The permissions after the channel has been moved to the category. */
+export function withCategoryRules(
+  state: ControlState,
+  mover: Pubkey,
+  channelId: ChannelId,
+  categoryId: Hex64 | undefined,
+): ControlState {
+  const { ownerHex, rankedRoster, roster } = state;
+  if (!rankedRoster || !categoryId || isSettled(state, channelId, categoryId) || hasOwnRules(state, channelId)) {
+    return state;
+  }
+  const scopes = [channelId, categoryId, roster.syncs?.get(channelId) ?? channelId];
+  const maySync = mayWriteChannelSync(roster, ownerHex, mover, scopes, () => 0n);
+  return maySync ? withSync(state, channelId, categoryId) : state;
+}
+
+/** Whether the category's permissions can't apply to the channel, or already do. */
+function isSettled({ channels, roster }: ControlState, channelId: ChannelId, categoryId: Hex64): boolean {
+  const channel = channels.get(channelId);
+  return !channel || channel.deleted || channel.isPrivate || roster.syncs?.get(channelId) === categoryId;
+}
+
+const hasOwnRules = ({ roster }: ControlState, channelId: ChannelId): boolean =>
+  roster.overwrites?.some(({ scope }) => scope === channelId) === true;
+
 /** Syncs public channels with the category's permissions, unless they have their own. */
 export async function syncChannelsToCategory(
   access: CommunityAccess,
@@ -95,14 +140,13 @@ export async function syncChannelsToCategory(
   categoryId: Hex64,
 ): Promise<void> {
   const keeping = await runSerialByKey(access.community.idHex, async () => {
-    const { channels, roster } = await newestControlState(access.community);
+    const state = await newestControlState(access.community);
     const named: string[] = [];
     for (const channelId of channelIds) {
-      const channel = channels.get(channelId);
-      const isSettled = !channel || channel.deleted || channel.isPrivate || roster.syncs?.get(channelId) === categoryId;
-      if (isSettled) continue;
-      const hasOwnRules = roster.overwrites?.some(({ scope }) => scope === channelId);
-      if (hasOwnRules || !(await syncChannel(access, channelId, categoryId))) named.push(`#${channel.name}`);
+      if (isSettled(state, channelId, categoryId)) continue;
+      if (hasOwnRules(state, channelId) || !(await syncChannel(access, channelId, categoryId))) {
+        named.push(`#${state.channels.get(channelId)?.name}`);
+      }
     }
     return named;
   });

@@ -9,9 +9,11 @@ import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/sea
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ChannelKey } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { adoptOwnKeys } from '#src/community/sync/rekey/rekey-channel.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import type { EditBasis } from '../roles/edits/run-edit.ts';
+import { changeRights } from '../roles/upholding/uphold-moderation.ts';
+import { withPrivateChannel } from '../roles/upholding/with-change.ts';
 import { requireChannelManager, requireLiveChannel } from './channel-rights.ts';
 import { deliverChannelKey } from './deliver-channel-key.ts';
 import { findNextChannelEpoch } from './next-channel-epoch.ts';
@@ -33,8 +35,9 @@ const TEXTS = messageDescriptorMap({
 export const privatiseChannel = (
   access: CommunityAccess,
   { channelIdHex }: { readonly channelIdHex: ChannelId },
-): Promise<{ readonly minted: ChannelKey }> =>
-  runSerialByKey(access.community.idHex, async () => {
+): Promise<{ readonly minted: ChannelKey }> => {
+  const preview = ({ state }: EditBasis) => withPrivateChannel(state, channelIdHex, access.user.pubkey);
+  return changeRights(access, preview, async () => {
     const { changeList, community, pool, user } = access;
     const state = await newestControlState(community);
     const { isPrivate, metadata, name } = requireLiveChannel(state, channelIdHex);
@@ -55,3 +58,4 @@ export const privatiseChannel = (
     await publishControlEdition(pool, community, user.signer, buildChannelEditionRaw(id, content, fields));
     return { minted };
   });
+};

@@ -68,7 +68,7 @@ export function useRankedRoles(community: Community | undefined) {
     reorderRoles: bind(edits.reorderRoles),
     deleteRole: bind(edits.deleteRole),
     setEveryone: bind(edits.setEveryone),
-    setOverwrite: bind(edits.setOverwrite),
+    setOverwrites: bind(edits.setOverwrites),
     setSync: bind(edits.setSync),
     syncChannels: bind(edits.syncChannels),
     createCategory: bind(edits.createCategory),

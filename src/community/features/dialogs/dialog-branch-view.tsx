@@ -11,6 +11,7 @@ import { useIsShown } from '#src/chat/timeline/list/hidden/use-messages-to-show.
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { ThreadPanelColumn } from '#src/chat/timeline/panels/thread/thread-panel-column.tsx';
 import { ThreadPanel } from '#src/chat/timeline/panels/thread/thread-panel.tsx';
+import { useChannelLimits } from '#src/community/view/channel/use-channel-limits.ts';
 import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
 import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
 import { readUpToWatermark } from './read-up-to-watermark.ts';
@@ -95,10 +96,8 @@ function BranchThread(props: BranchThreadProps) {
   const { answerable, branch, isOpen, root, transport } = props;
   const { answered, permalink, rootId, source } = branch;
   const page = useCommunityPage();
-  const writing = useChannelWriting(
-    page.channels.find(({ idHex }) => idHex === source),
-    NOT_TYPING,
-  );
+  const channel = page.channels.find(({ idHex }) => idHex === source);
+  const writing = useChannelWriting(channel, NOT_TYPING, useChannelLimits(channel).fileRefusal);
   const noteRead = useReadNotes(rootId, transport);
   return (
     <ThreadPanel

@@ -26,6 +26,7 @@ import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { outgoingTags } from '#src/community/view/channel/outgoing-tags.ts';
+import { useChannelLimits } from '#src/community/view/channel/use-channel-limits.ts';
 import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
 import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
@@ -246,7 +247,7 @@ function useDialogWriting(input: DialogWritingInput): ConversationWriting | unde
   const { arrivals, dialog, first, isUnsure, main, messages } = input;
   const { formatMessage } = useAppIntl();
   const { me } = useCommunityPage();
-  const inMain = useChannelWriting(main, NOT_TYPING);
+  const inMain = useChannelWriting(main, NOT_TYPING, useChannelLimits(main).fileRefusal);
   const whenSure = useNextChange(isUnsure);
   /** The first message, while it is being sent. Messages that the user writes until it has arrived reply to it. */
   const begun = useRef<Promise<TimelineMessage>>(undefined);

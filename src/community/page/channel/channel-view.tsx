@@ -91,7 +91,11 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   });
 
   const notice = postingNoticeKind(page);
-  const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
+  const writing = useChannelWriting(
+    channel,
+    useChannelTypingSender(community, channel, allMessages),
+    tools.fileRefusal,
+  );
   const { markRead } = useReadMarker();
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
   const others = [...answered, ...(tools.moved?.arrived ?? []), ...(happenings?.roots ?? [])];
@@ -102,7 +106,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
         <Conversation
           id={channelId}
           room={{ kind: 'tavrine', communityId, channelId }}
-          transport={{ ...transport, ...tools.pinning }}
+          transport={{ ...transport, ...tools.pinning, ...tools.limits }}
           allMessages={others.length > 0 ? [...others, ...allMessages] : allMessages}
           entries={entries}
           newDividerId={newDividerId}

@@ -52,6 +52,14 @@ const MESSAGES = messageDescriptorMap({
     id: 'channelPermissions.onlyByRole',
     defaultMessage: 'Only a role can allow this, for all channels together.',
   },
+  onlyPrivate: {
+    id: 'channelPermissions.onlyPrivate',
+    defaultMessage: 'This only matters in private channels.',
+  },
+  staffToo: {
+    id: 'channelPermissions.staffToo',
+    defaultMessage: 'What you deny everyone, you deny staff too, until one of their roles is allowed it here.',
+  },
   ownerEverywhere: {
     id: 'rankedWrites.ownerEverywhere',
     defaultMessage: 'The owner holds every permission everywhere.',
@@ -121,7 +129,7 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
   const ranked = useRankedRoles(community);
-  const { isSaving, planned, published, setOverwrite } = ranked;
+  const { isSaving, planned, published, setOverwrites } = ranked;
   const isSlow = useDelayedFlag(isSaving);
   const [selected, setSelected] = useState<OverwriteTargetKey>(EVERYONE_KEY);
   const [error, setError] = useState<string>();
@@ -134,8 +142,14 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
   const save = async (changed: readonly Change[]) => {
     setError(undefined);
     try {
-      for (const [key, { allow, deny }] of changed)
-        await setOverwrite({ scope: scope.idHex, target: parseOverwriteTargetKey(key), allow, deny });
+      await setOverwrites(
+        changed.map(([key, { allow, deny }]) => ({
+          scope: scope.idHex,
+          target: parseOverwriteTargetKey(key),
+          allow,
+          deny,
+        })),
+      );
       toast({ title: formatMessage(MESSAGES.saved) });
     } catch (cause) {
       const title = formatMessage(MESSAGES.saveFailed);
@@ -173,7 +187,15 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
               </Button>
             )}
           </div>
-          <RuleRows rule={ruleOf(selected)} disabled={isSaving} onChange={(rule) => setRule(selected, rule)} />
+          {selected === EVERYONE_KEY && (
+            <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.staffToo)}</p>
+          )}
+          <RuleRows
+            rule={ruleOf(selected)}
+            isPublic={control?.channels.get(scope.idHex)?.isPrivate === false}
+            disabled={isSaving}
+            onChange={(rule) => setRule(selected, rule)}
+          />
         </section>
         {error && <ErrorLine>{error}</ErrorLine>}
         {isSlow && <RankedChangeProgress {...{ planned, published }} />}
@@ -417,15 +439,21 @@ function TargetName({ control, of: key, withIcon = false }: TargetNameProps): Re
 
 interface RuleRowsProps {
   readonly rule: Rule;
+  readonly isPublic: boolean;
   readonly disabled: boolean;
   readonly onChange: (rule: Rule) => void;
 }
 
-function RuleRows({ disabled, onChange, rule }: RuleRowsProps) {
+function RuleRows({ disabled, isPublic, onChange, rule }: RuleRowsProps) {
   const { formatMessage } = useAppIntl();
   const stateOf = (bit: bigint): RuleState => {
     if (holdsAll(rule.allow, bit)) return 'allow';
     return holdsAll(rule.deny, bit) ? 'deny' : 'inherit';
+  };
+  /** Why a rule for this permission would have no effect. */
+  const obstacleTo = (bit: bigint) => {
+    if (holdsAll(ONLY_BY_ROLE, bit)) return MESSAGES.onlyByRole;
+    return isPublic && bit === PERMISSIONS.READ_MESSAGE_HISTORY ? MESSAGES.onlyPrivate : undefined;
   };
   const set = (bit: bigint, state: RuleState) =>
     onChange({
@@ -438,14 +466,12 @@ function RuleRows({ disabled, onChange, rule }: RuleRowsProps) {
         <li key={label.id} className="flex flex-wrap items-center justify-between gap-x-3 gap-y-1.5 py-2">
           <span className="min-w-40 flex-1">
             {formatMessage(label)}
-            <span className="block text-sm text-muted-foreground">
-              {formatMessage(holdsAll(ONLY_BY_ROLE, bit) ? MESSAGES.onlyByRole : hint)}
-            </span>
+            <span className="block text-sm text-muted-foreground">{formatMessage(obstacleTo(bit) ?? hint)}</span>
           </span>
           <SegmentedChoice
             label={formatMessage(label)}
             value={stateOf(bit)}
-            disabled={disabled || holdsAll(ONLY_BY_ROLE, bit)}
+            disabled={disabled || obstacleTo(bit) !== undefined}
             options={RULE_STATES.map((state) => ({
               value: state,
               label: formatMessage(STATES[state]),

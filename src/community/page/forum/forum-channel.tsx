@@ -81,7 +81,7 @@ function Forum({ header, route }: ChannelViewProps) {
   const isSyncing = status === 'pending' || (status === 'idle' && !isNotAsked);
 
   const notice = postingNoticeKind(page);
-  const ownWriting = useChannelWriting(channel, () => {});
+  const ownWriting = useChannelWriting(channel, () => {}, tools.fileRefusal);
   const writing = can.write && !notice ? ownWriting : undefined;
   const readOnlyNotice = notice && <PostingNotice kind={notice} />;
 
@@ -235,6 +235,7 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
   const transport: TimelineTransport = {
     ...(tools.moved?.transportOf(all, span, focus) ?? all),
     ...tools.pinning,
+    ...tools.limits,
   };
   return { ...rest, transport };
 }

@@ -64,6 +64,11 @@ const STEP_MS = 1_000;
 const say = (content: string) => sendChannelMessage(fixture.sender(), { content });
 const scriptAll = (script?: RelayScript) => relays.forEach((relay) => relay.script(script));
 const owedCount = async () => (await getLocalDb().kv.list({ prefix: owedEventsPrefix(fixture.member.pubkey) })).length;
+const ONLY_TEXTS = PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.SEND_MESSAGES;
+const rankedWith = (everyone: bigint): ControlState => ({
+  ...fixture.state,
+  roster: { roles: [], grants: [], everyone },
+});
 /** The messages that another member reads on this relay. */
 const readOn = async ({ events }: TestRelay) =>
   (await openChatBatch(events, fixture.channel, { remember: false })).map(({ content }) => content);
@@ -379,10 +384,6 @@ describe('while the device’s clock is an hour off', () => {
 });
 
 describe('sending limits', () => {
-  const ranked = (everyone: bigint): ControlState => ({
-    ...fixture.state,
-    roster: { roles: [], grants: [], everyone },
-  });
   const timeOut = async () => {
     const { community, member, owner } = fixture;
     const untilSecs = Math.floor(Date.now() / 1000) + 600;
@@ -397,15 +398,15 @@ describe('sending limits', () => {
     const log = { channel, entries: [{ at: 1, spell, extra: {} }], retired: [], extra: {} };
     return { ...fixture.state, writers: new Map([[channel, log]]) };
   };
-  const onlyTexts = async () => ({ state: ranked(PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.SEND_MESSAGES) });
+  const onlyTexts = async () => ({ state: rankedWith(ONLY_TEXTS) });
   test.each<[string, string, () => Promise<Partial<ChannelSender>>, ChannelSendInput?]>([
     ['without a writer key', "Only this channel's writers", async () => ({ state: restricted() })],
-    ['without the permission to send', "You can't send messages", async () => ({ state: ranked(0n) })],
+    ['without the permission to send', "You can't send messages", async () => ({ state: rankedWith(0n) })],
     [
       'with a file, without the permission to attach files',
       "You can't attach files",
       onlyTexts,
-      { content: 'x', extraTags: [['imeta', 'url https://files.example/1', 'x 1']] },
+      { content: 'x', extraTags: [['imeta', 'url https://games.example/1', 'm application/webxdc+zip', 'name Chess']] },
     ],
     [
       'in a thread, without the permission to reply there',
@@ -541,6 +542,22 @@ describe('after a reload', () => {
     await vi.waitFor(async () => {
       await vi.advanceTimersByTimeAsync(STEP_MS);
       expect(await sent()).toBe(rumorId);
+    });
+    stop();
+  });
+
+  test('what was written before a rule forbade it is still sent', async () => {
+    scriptAll({ down: true });
+    const extraTags = [['imeta', 'url https://files.example/1', 'x 1']];
+    const { rumorId: target } = await sendChannelMessage(fixture.sender(), { content: 'picture', extraTags });
+    await sendChannelMessage(fixture.sender(), { kind: REACTION_KIND, content: '+', target });
+    fixture.state = rankedWith(ONLY_TEXTS);
+    await fixture.reload();
+    scriptAll();
+    const stop = fixture.recover();
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(STEP_MS);
+      expect((await readOn(relays[0])).toSorted()).toEqual(['+', 'picture']);
     });
     stop();
   });

@@ -1,14 +1,14 @@
 // Checks whether a message may be sent, and explains if not. The caller keeps the text.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, DELETION_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
-import { actsIn, type ChannelAct, mayInChannel } from '#src/community/protocol/rules/channel-acts.ts';
-import type { ChannelSendInput, ControlState } from '#src/community/protocol/types.ts';
+import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
+import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { resolveWriterBinding, type WriterBinding } from '../keys/writer-binding.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { sentKindOf } from './build-channel-rumor.ts';
@@ -16,32 +16,21 @@ import type { ChannelSender } from './channel-sender.ts';
 import { ownHistory, ownTimeoutEnd, readOwnGuestbook } from './own-guestbook.ts';
 import { consumeSendToken, SendRateLimitError } from './send-rate-limit.ts';
 
+/** Loaded later, because plain texts don't need it. */
+const loadDenials = lazyModule('page', () => import('./channel-denials.ts'));
+
 const TEXTS = messageDescriptorMap({
   dissolved: {
     id: 'useChannel.dissolved',
     defaultMessage: 'This community has been dissolved; it accepts no new messages.',
   },
   timedOut: { id: 'useChannel.timedOut', defaultMessage: "You're timed out here until {until}." },
+  cantSend: { id: 'useChannel.cantSend', defaultMessage: "You can't send messages in this channel." },
   tooLong: {
     id: 'useChannel.tooLong',
     defaultMessage: 'This message is too long to send. Shorten it, or send it in parts.',
   },
 });
-
-const DENIED = messageDescriptorMap({
-  send: { id: 'useChannel.cantSend', defaultMessage: "You can't send messages in this channel." },
-  reply: { id: 'useChannel.cantReply', defaultMessage: "You can't reply in threads in this channel." },
-  attach: { id: 'useChannel.cantAttach', defaultMessage: "You can't attach files in this channel." },
-  react: { id: 'useChannel.cantReact', defaultMessage: "You can't react to messages in this channel." },
-});
-
-/** Why the member may not do this in the channel. */
-export const denialOf = (
-  state: ControlState | undefined,
-  channelId: ChannelId,
-  member: Pubkey,
-  act: ChannelAct,
-): string | undefined => (mayInChannel(state, channelId, member, act) ? undefined : translate(DENIED[act]));
 
 export const WRITERS_ONLY = {
   id: 'useChannel.writersOnly',
@@ -53,6 +42,7 @@ export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COM
 /** These kinds are also stored before they are signed, because the page already shows their effect. */
 export const CHANGE_KINDS: ReadonlySet<number> = new Set([CHANNEL_EDIT_KIND, DELETION_KIND]);
 const TIMEOUT_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, REACTION_KIND, CHANNEL_EDIT_KIND]);
+const PERMISSION_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
 /** Larger rumors don't fit into a wrap after encryption and signing. */
 const MAX_RUMOR_BYTES = 40_960;
 
@@ -69,12 +59,12 @@ export async function requireSendable(sender: ChannelSender, input: ChannelSendI
   if (timeoutEnd) throw new Error(translate(TEXTS.timedOut, { until: formatDateTime(timeoutEnd) }));
   const waitMs = OUTBOX_KINDS.has(kind) && !input.bypassRateLimit ? consumeSendToken(community.idHex) : 0;
   if (waitMs > 0) throw new SendRateLimitError(waitMs);
-  // A dated message was written earlier, when it may have been allowed.
-  const isNew = input.ms === undefined;
-  for (const act of actsIn({ kind, tags: input.extraTags ?? [] })) {
-    const denial = denialOf(state, channel.idHex, user.pubkey, act);
-    if (denial && (isNew || act === 'send')) throw new Error(denial);
+  if (PERMISSION_KINDS.has(kind) && !maySendInChannel(state, channel.idHex, user.pubkey)) {
+    throw new Error(translate(TEXTS.cantSend));
   }
+  // A dated message was written earlier, when the rest may have been allowed.
+  const isPlain = kind === CHAT_MESSAGE_KIND && !input.extraTags?.some(([name]) => name === 'imeta');
+  if (!isPlain && input.ms === undefined) (await loadDenials()).requireAllowed(sender, input);
   const binding = resolveWriterBinding(
     channel.current.group,
     kind,

@@ -58,6 +58,10 @@ export interface ChannelTools {
   readonly moved?: MovedMessages | undefined;
   /** Pin actions for the messages. */
   readonly pinning?: Pick<TimelineTransport, 'isPinned' | 'togglePin'>;
+  /** What the user can't do in the channel, although they may write. */
+  readonly limits?: Pick<TimelineTransport, 'noReactions' | 'threadRefusal'>;
+  /** Why the user can't attach files. */
+  readonly fileRefusal?: string | undefined;
   readonly messageExtras?: ConversationProps['messageExtras'];
   readonly hasPins?: boolean;
   readonly arePinsOpen?: boolean;

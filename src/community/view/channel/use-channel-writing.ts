@@ -4,7 +4,6 @@ import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { denialOf } from '#src/community/sync/send/send-refusals.ts';
 import { sendFromComposer, useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '../community-page.ts';
 import { outgoingTags } from './outgoing-tags.ts';
@@ -33,6 +32,7 @@ const MESSAGES = messageDescriptorMap({
 export function useChannelWriting(
   channel: CommunityChannel | undefined,
   onTyping: () => void,
+  fileRefusal?: string,
 ): ConversationWriting | undefined {
   const { formatMessage } = useAppIntl();
   const nameOf = useChannelNames();
@@ -48,7 +48,7 @@ export function useChannelWriting(
     attachments: {
       isEncrypted: true,
       lifetimeSecs: messageExpirationSeconds(page.control?.metadata),
-      refusal: page.me && denialOf(page.control, channel.idHex, page.me, 'attach'),
+      refusal: fileRefusal,
     },
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,

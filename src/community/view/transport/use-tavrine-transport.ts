@@ -10,12 +10,9 @@ import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
 import { editionsOf } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
-import type { ChannelAct } from '#src/community/protocol/rules/channel-acts.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { usePendingSendStates } from '#src/community/sync/outbox/use-pending-send-states.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
-import { denialOf } from '#src/community/sync/send/send-refusals.ts';
 import { sendRateLimitNotice } from '#src/community/sync/send/send-rate-limit.ts';
 import { useChannelSendRetry } from '#src/community/sync/send/use-channel-send-retry.ts';
 import { sendFromComposer, useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
@@ -71,7 +68,6 @@ export function useTavrineTransport(
   const { emojis } = useCustomEmojis();
   const foldSimilarMessages = useSetting('foldSimilarMessages');
   const rules = useCommunityMessageRules(community, false);
-  const { data: state } = useControlState(community);
   const view = useChannel(community, channel, channelIdHex, focus);
   const sendStates = usePendingSendStates(channelIdHex);
   const { deleteMessage, deleteMessageWithResult, discard, retry } = useChannelSendRetry(community, channel);
@@ -99,13 +95,10 @@ export function useTavrineTransport(
   };
   const calendarFor = useMessageCalendar(calendarSource);
 
-  const denial = (act: ChannelAct) => viewer && channelIdHex && denialOf(state, channelIdHex, viewer, act);
   const transport: TimelineTransport = {
     messages,
     isLoading: view.isLoading,
     canWrite,
-    noReactions: denial('react') !== undefined,
-    threadRefusal: denial('reply'),
     canModerate,
     canMentionEveryone: viewer !== undefined && rules.canMentionEveryone(viewer),
     mentionRoles: viewer ? rules.mentionRolesFor(viewer) : [],

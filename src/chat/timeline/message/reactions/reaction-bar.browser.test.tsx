@@ -10,12 +10,12 @@ import { ReactionBar } from './reaction-bar.tsx';
 const THUMBS: ReactionTally = { key: '👍', count: 2, pubkeys: [MIRA, JONAH], mine: false };
 const CLAPS: ReactionTally = { key: '👏', count: 1, pubkeys: [LENA], mine: true, mineEventId: 'a1' };
 
-async function showBar(canReact = true, canTakeBack = canReact) {
+async function showBar(canReact = true) {
   const onReact = vi.fn<(choice: ReactionIntent) => void>();
   const { screen } = await renderMessages(
     <div className="p-40">
       <button type="button">Before</button>
-      <ReactionBar tallies={[THUMBS, CLAPS]} canReact={canReact} canTakeBack={canTakeBack} onReact={onReact} />
+      <ReactionBar tallies={[THUMBS, CLAPS]} canReact={canReact} onReact={onReact} />
       <button type="button">After</button>
     </div>,
   );
@@ -35,13 +35,6 @@ test('clicking a reaction adds it, or removes the user’s own', async () => {
   await screen.getByRole('button', { name: '👏, 1 reaction' }).click();
   expect(onReact.mock.calls).toEqual([[{ content: '+' }], [{ content: '👏', mineEventId: 'a1' }]]);
   expect(getFrequentReactions(ADA).map(({ key }) => key)).toEqual(['👍']);
-});
-
-test('a user who may not react any more can still remove their own reaction', async () => {
-  const { screen, onReact, thumbs } = await showBar(false, true);
-  await thumbs.click();
-  await screen.getByRole('button', { name: '👏, 1 reaction' }).click();
-  expect(onReact.mock.calls).toEqual([[{ content: '👏', mineEventId: 'a1' }]]);
 });
 
 test('an invisible emoji is shown as a question mark', async () => {

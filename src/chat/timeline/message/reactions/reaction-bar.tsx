@@ -21,8 +21,6 @@ const PILL_LABEL = {
 
 interface ReactingProps {
   readonly canReact: boolean;
-  /** Even without `canReact`, the user can remove their own reactions. */
-  readonly canTakeBack?: boolean;
   readonly onReact: (choice: ReactionIntent) => void;
 }
 
@@ -51,7 +49,7 @@ export interface ReactionPillProps extends ReactingProps {
   readonly tally: ReactionTally;
 }
 
-function ReactionPill({ tally, canReact, canTakeBack = false, onReact }: ReactionPillProps) {
+function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
   const { formatMessage } = useAppIntl();
   const image = useReactionImage(tally);
   const react = useReactHandler(onReact, [tally]);
@@ -84,7 +82,7 @@ function ReactionPill({ tally, canReact, canTakeBack = false, onReact }: Reactio
           if (event.pointerType === 'touch') event.stopPropagation();
           callPopover(event);
         }}
-        onClick={() => (canReact || (canTakeBack && mine)) && react(key, image.url)}
+        onClick={() => canReact && react(key, image.url)}
         onContextMenu={keepSystemMenuAway}
         className={cn(
           'flex h-6.5 items-center gap-1.5 rounded-full px-2 text-sm font-medium select-none [-webkit-touch-callout:none] touch:h-8 touch:px-2.5',

@@ -160,7 +160,11 @@ export const setEveryone = (access: EditAccess, { permissions }: { readonly perm
   changeRules(access, (edit) => [planSetEveryone(edit, permissions)]);
 
 export const setOverwrite = (access: EditAccess, overwrite: PermissionOverwrite): Promise<void> =>
-  changeRules(access, (edit, held) => [planSetOverwrite(edit, held, overwrite)]);
+  setOverwrites(access, [overwrite]);
+
+/** Changes either all of them or none. */
+export const setOverwrites = (access: EditAccess, overwrites: readonly PermissionOverwrite[]): Promise<void> =>
+  changeRules(access, (edit, held) => overwrites.map((overwrite) => planSetOverwrite(edit, held, overwrite)));
 
 export const setSync = (
   access: EditAccess,

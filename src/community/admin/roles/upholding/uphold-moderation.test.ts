@@ -3,7 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, DELETION_KIND } from '#src/core/nostr/kinds.ts';
@@ -21,9 +21,13 @@ import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/o
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
+import { arrangeChannels } from '../../channels/arrange-channels.ts';
+import { nameCategory, setChannelCategory } from '../../channels/file-channels.ts';
+import { privatiseChannel } from '../../channels/privatise-channel.ts';
+import type { CommunityAccess } from '../../community-access.ts';
 import { publishGuestbookEntry } from '../../guestbook/publish-guestbook-entry.ts';
 import { setMemberRoles } from '../edits/member-roles.ts';
-import { activateRankedRoles, createRole, setOverwrite } from '../edits/ranked-edits.ts';
+import { activateRankedRoles, createCategory, createRole, setOverwrite } from '../edits/ranked-edits.ts';
 import type { EditAccess } from '../edits/run-edit.ts';
 import { findRevived } from './find-revived.ts';
 import { type ModerationKeeper, registerModerationKeeper, type RevivedCounts } from './uphold-moderation.ts';
@@ -146,6 +150,28 @@ test('a change doesn’t happen if the user closes the question', async () => {
   expect(await countRevived()).toMatchObject({ messages: 1 });
 });
 
+test('a change doesn’t happen if others have changed roles while the question was open', async () => {
+  await moderate(1);
+  const ask = await answer('undo');
+  ask.mockImplementation(async () => {
+    await createRole(accessOf(owner), { name: 'new', color: 0, permissions: 0n });
+    return 'undo';
+  });
+  const change = setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
+  await expect(change).rejects.toThrow('meanwhile');
+  expect(await countRevived()).toMatchObject({ messages: 1 });
+});
+
+test('a change waits while the page is still loading the question', async () => {
+  await moderate(1);
+  const change = setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
+  await sleep(500);
+  expect(await countRevived()).toMatchObject({ messages: 1 });
+  const ask = await answer('keep');
+  await change;
+  expect(ask).toHaveBeenCalled();
+});
+
 test('if two roles are taken from a moderator in quick succession, the user is asked before the last one', async () => {
   const access = accessOf(owner);
   const other = await createRole(access, { name: 'other', color: 0, permissions: P.MANAGE_MESSAGES });
@@ -170,6 +196,31 @@ test('taking a right in one channel asks about the messages deleted there', asyn
   expect(ask).not.toHaveBeenCalled();
   await setOverwrite(access, { ...rule, allow: 0n });
   expect(ask).toHaveBeenCalledWith({ messages: 2, kicks: 0, timeouts: 0 });
+});
+
+test.each<[string, (access: CommunityAccess) => Promise<unknown>]>([
+  ['is made private', (access) => privatiseChannel(access, { channelIdHex: CHANNEL_ID })],
+  [
+    'is moved to another category',
+    (access) => setChannelCategory(access, { channelIdHex: CHANNEL_ID, category: 'attic' }),
+  ],
+  ['is dragged there', (access) => arrangeChannels(access, [{ idHex: CHANNEL_ID, position: 0, category: 'attic' }])],
+  ['gets a new category', (access) => nameCategory(access, { channelIds: [CHANNEL_ID], name: 'cellar' })],
+])('if a moderator loses the right because the channel %s, the user is asked first', async (_, change) => {
+  const access = { ...accessOf(owner), changeList: async () => {} };
+  const guides = await createRole(access, { name: 'guides', color: 0, permissions: 0n });
+  await setMemberRoles(access, { member: moderator.pubkey, change: () => [guides] });
+  const hall = await createCategory(access, { name: 'hall' });
+  await createCategory(access, { name: 'attic' });
+  const target = { kind: 'role', id: guides } as const;
+  await setOverwrite(access, { scope: hall, target, deny: 0n, allow: P.MANAGE_MESSAGES });
+  await setChannelCategory(access, { channelIdHex: CHANNEL_ID, category: hall });
+  await moderate(2);
+  const { categories, channels, roster } = await state();
+  const ask = await answer(undefined);
+  await expect(change(access)).rejects.toThrow('You cancelled this change.');
+  expect(ask).toHaveBeenCalledWith({ messages: 2, kicks: 0, timeouts: 0 });
+  expect(await state()).toMatchObject({ categories, channels, roster });
 });
 
 test('5,000 deletions are signed again in 13 events', async () => {

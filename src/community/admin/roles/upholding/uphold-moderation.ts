@@ -8,17 +8,25 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { authorityTag, grantCitation } from '#src/community/protocol/authority.ts';
+import { isSame } from '#src/community/protocol/fold/fold-memo.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 import { sendChannelMessage } from '#src/community/sync/send/send-channel-message.ts';
 import { newestControlState } from '../../community-access.ts';
 import { publishGuestbookEntry } from '../../guestbook/publish-guestbook-entry.ts';
-import { basisOf, type EditAccess, type EditBasis, runEdit } from '../edits/run-edit.ts';
+import { basisOf, EDIT_TEXTS, type EditAccess, type EditBasis, runEdit } from '../edits/run-edit.ts';
 import { findRevived, type RevivedModeration } from './find-revived.ts';
 
-const CANCELLED = { id: 'moderationQuestion.cancelled', defaultMessage: 'You cancelled this change.' };
+const TEXTS = messageDescriptorMap({
+  cancelled: { id: 'moderationQuestion.cancelled', defaultMessage: 'You cancelled this change.' },
+  outdated: {
+    id: 'moderationQuestion.outdated',
+    defaultMessage: 'Someone else has changed the roles or permissions meanwhile. Check your change and try again.',
+  },
+});
 
 export interface RevivedCounts {
   readonly messages: number;
@@ -46,37 +54,54 @@ export function registerModerationKeeper(communityId: CommunityId, keeper: Moder
 
 /** Otherwise, nobody could take the role from a moderator who has deleted enough. */
 const LONGEST_MS = 15_000;
+const KEEPER_POLL_MS = 100;
 /** Keeps the event below 64 KiB, which is the most that many relays accept. */
 const MESSAGES_AN_EVENT = 400;
 
 /** Returns the state after a change, or throws if the user may not make it. */
 type Preview = (edit: EditBasis) => ControlState | Promise<ControlState>;
 
-/**
- * Makes a change of members' rights, after asking what should happen to the moderation that it would undo. Rejects if the
- * user cancels the change. The changes of a community wait for each other, because two can undo together what neither
- * undoes alone. Kicks and bans don't ask, so that nothing can hold them up.
- */
+/** Makes a change of members' rights while no other change of the community is made. See `askAndChange`. */
 export const changeRights = <Result>(
+  access: EditAccess,
+  preview: Preview,
+  change: () => Promise<Result>,
+): Promise<Result> => askAndChange(access, preview, () => runEdit(access, change));
+
+/**
+ * Makes a change after asking what should happen to the moderation that it would undo. Rejects if the user cancels the
+ * change. These changes of a community wait for each other, because two can undo together what neither undoes alone.
+ * Kicks and bans don't ask, so that nothing can hold them up.
+ */
+export const askAndChange = <Result>(
   access: EditAccess,
   preview: Preview,
   change: () => Promise<Result>,
 ): Promise<Result> =>
   runSerialByKey(`rights ${access.community.idHex}`, async () => {
     await upholdModeration(access, preview);
-    return runEdit(access, change);
+    return change();
   });
 
 async function upholdModeration(access: EditAccess, preview: Preview): Promise<void> {
-  const { idHex } = access.community;
-  const found = keepers.has(idHex) ? await previewChange(access, preview) : undefined;
+  const found = await previewChange(access, preview);
   if (!found) return;
   const { before, revived } = found;
   // Missing if the user has left the page meanwhile.
-  const keeper = keepers.get(idHex);
-  const answer = await keeper?.ask(countsOf(revived));
-  if (!keeper || !answer) throw new Error(translate(CANCELLED));
+  const keeper = await inTime((signal) => keeperOf(access.community.idHex, signal));
+  if (!keeper) throw new Error(translate(EDIT_TEXTS.notReady));
+  const answer = await keeper.ask(countsOf(revived));
+  if (!answer) throw new Error(translate(TEXTS.cancelled));
+  // The change was made for the old ones, and could restore a right that has just been revoked.
+  const { roster } = await newestControlState(access.community);
+  if (!isSame(roster, before.roster)) throw new Error(translate(TEXTS.outdated));
   if (answer === 'keep') await inTime((signal) => signAnew(access, keeper, before, revived, signal));
+}
+
+/** Waits for it, because the page may still be loading the question. */
+async function keeperOf(communityId: CommunityId, signal: AbortSignal): Promise<ModerationKeeper | undefined> {
+  while (!keepers.has(communityId) && !signal.aborted) await sleep(KEEPER_POLL_MS, signal);
+  return keepers.get(communityId);
 }
 
 /** Resolves to `undefined` if the change brings nothing back. */

@@ -1,4 +1,5 @@
-// The members' rights after a change of roles that isn't published yet.
+// The members' rights after a change that isn't published yet.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlState, Grant, Hex64, Role } from '#src/community/protocol/types.ts';
 import { applyPublishedEditions } from '../ranked/apply-published-editions.ts';
 import { planMoveRole, type RoleMove } from '../ranked/plan-move-role.ts';
@@ -25,3 +26,15 @@ export const withMoves = (edit: RankedEdit, moves: readonly RoleMove[]): Control
     const { rank } = planMoveRole({ ...edit, state }, roleId, index);
     return applyPublishedEditions(state, [], { roleId, rank });
   }, edit.state);
+
+export function withPrivateChannel(state: ControlState, channelId: ChannelId, creator: Pubkey): ControlState {
+  const channel = state.channels.get(channelId);
+  if (!channel) return state;
+  return {
+    ...withRoster(state, { creators: new Map(state.roster.creators).set(channelId, creator) }),
+    channels: new Map(state.channels).set(channelId, { ...channel, isPrivate: true }),
+  };
+}
+
+export const withSync = (state: ControlState, channelId: ChannelId, categoryId: Hex64): ControlState =>
+  withRoster(state, { syncs: new Map(state.roster.syncs).set(channelId, categoryId) });
