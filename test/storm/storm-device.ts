@@ -105,6 +105,12 @@ export class StormDevice {
 
   makeRoom = (): Promise<void> => this.#change({ isFull: false });
 
+  setClock = (clockAheadMs: number): Promise<void> => this.#change({ clockAheadMs });
+
+  get page(): Page {
+    return this.#page;
+  }
+
   /** Sends the page the browser's event for a restored connection. */
   async comeOnline(): Promise<void> {
     await this.#page.evaluate(() => void window.dispatchEvent(new Event('online')));
@@ -190,6 +196,7 @@ export class StormDevice {
 
   async #change(change: Partial<Weather>): Promise<void> {
     this.#weather = { ...this.#weather, ...change };
+    if (this.#page.isClosed()) return;
     await this.#page.evaluate((weather) => void ((globalThis as StormyPage).stormWeather = weather), this.#weather);
   }
 }

@@ -1,10 +1,11 @@
 // Remembers how far relays have been read, so that the next read only asks for the rest. An answer can turn out to be
 // incomplete after it was used, storing it can fail, and the clock can have been ahead. All readers need the same care
 // then, so only this file stores their positions.
-import { nowSeconds } from '../clock.ts';
+import { nowSeconds, onClockCorrected } from '../clock.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { SerialTasks } from '../run-serial-by-key.ts';
 import { deleteFolded, readFolded, writeFolded } from '../store/fold-cache.ts';
+import { relayTimeSettled } from './relay-clock.ts';
 import { areAnswersRefuted, onAnswersRefuted } from './relay-logins.ts';
 
 /** What a relay, or several together, have answered. */
@@ -41,12 +42,8 @@ export class ReadPositions<Position> {
   }
 
   /** `undefined` if the scope has to be read from the beginning. */
-  async load(scope: string): Promise<Position | undefined> {
-    const { nameOf, newestOf = () => 0, parse = (value) => value as Position | undefined } = this.#setup;
-    const position = parse(await readFolded(nameOf(scope)));
-    // After a read with a clock that was ahead, everything until then would count as read.
-    const isAhead = position !== undefined && newestOf(position) > nowSeconds() + AHEAD_SECS;
-    return isAhead ? undefined : position;
+  load(scope: string): Promise<Position | undefined> {
+    return this.change(scope, (stored) => stored);
   }
 
   /**
@@ -72,11 +69,16 @@ export class ReadPositions<Position> {
     scope: string,
     move: (stored: Position | undefined) => Result,
   ): Promise<Result> {
+    const { nameOf, newestOf = () => 0, parse = (value) => value as Position | undefined } = this.#setup;
     return this.#turns.run(scope, async () => {
-      const stored = await this.load(scope);
-      const position = move(stored);
-      if (position === stored) return position;
-      const name = this.#setup.nameOf(scope);
+      const name = nameOf(scope);
+      const found = parse(await readFolded(name));
+      const isAhead = () => found !== undefined && newestOf(found) > nowSeconds() + AHEAD_SECS;
+      // Until relay time is known, the present clock may be the one that is wrong.
+      if (isAhead()) await relayTimeSettled();
+      // Positions from a clock that was ahead are removed, because they would count again once their time has come.
+      const position = move(isAhead() ? undefined : found);
+      if (position === found) return position;
       await (position === undefined ? deleteFolded(name) : writeFolded(name, position));
       return position;
     });
@@ -92,13 +94,19 @@ export class ReadPositions<Position> {
 
   #watch(): void {
     const { nameOf, restore = (_, before) => before } = this.#setup;
-    const stop = onAnswersRefuted((relay) => {
-      for (const [scope, before] of this.#before.get(relay) ?? []) {
-        void this.change(scope, (now) => restore(now, before, relay));
-      }
-    });
+    const releases = [
+      onAnswersRefuted((relay) => {
+        for (const [scope, before] of this.#before.get(relay) ?? []) {
+          void this.change(scope, (now) => restore(now, before, relay));
+        }
+      }),
+      // Removes positions that turn out to be ahead, because the page may be closed before the next read.
+      onClockCorrected(() => {
+        for (const scopes of this.#before.values()) for (const scope of scopes.keys()) void this.load(scope);
+      }),
+    ];
     registerExitReset(`read positions ${nameOf('')}`, () => {
-      stop();
+      for (const release of releases) release();
       this.#before.clear();
     });
   }

@@ -1,14 +1,17 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setClockOffset } from '#src/core/clock.ts';
 import { APP_ID } from '#src/core/config/build-config.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import {
   type AccountNetwork,
   edition,
   pubkey,
+  REFUSES_FUTURE,
   seal,
   startAccountNetwork,
   user,
+  YEAR_MS,
 } from '#src/accounts/lists/own/account-device.fixture.ts';
 import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { buildDmIndexBucket, parseDmIndexBucket, parseLegacyDmIndexDocument } from './index-documents.ts';
@@ -125,4 +128,19 @@ test('a document that cannot be decrypted is not overwritten', async () => {
   await ingestDmConversationIndex(pubkey, [entry(ANA, 5)]);
   await syncDmIndex(device);
   expect(network.relays[0].events).toEqual([unreadable]);
+});
+
+test('relays that refuse future dates get new conversations although the document is dated a year ahead', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const device = await openDevice();
+  const [lax, strict] = network.relays;
+  strict.script(REFUSES_FUTURE);
+  for (const aheadMs of [YEAR_MS, 0]) {
+    setClockOffset(aheadMs);
+    await ingestDmConversationIndex(pubkey, [entry(ANA, aheadMs === 0 ? 6 : 5)]);
+    await syncDmIndex(device);
+  }
+  lax.clear();
+  await syncDmIndex(await openDevice());
+  expect((await readDmIndexBuckets(pubkey)).flatMap(({ records }) => records)).toEqual([entry(ANA, 6)]);
 });

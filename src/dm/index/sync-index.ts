@@ -68,9 +68,12 @@ export const syncDmIndex = (access: SettingsDocAccess): Promise<void> =>
       if (!key) return;
       noteMissedRelays(user.pubkey, relays, answered);
       const createdAt = nextEditionSecs(heads.get(doc.bucket)?.event, isComplete, nowSeconds());
-      const event = await signBucket(key, doc, createdAt);
+      const signAt = (secs: number) => signBucket(key, doc, secs);
+      const event = await signAt(createdAt);
       const sending = deliverToAccountRelays(pool, store, event, answered, {
         label: LABEL,
+        known: events,
+        signAt,
         inheritPendingTargets: false,
       });
       // The outbox retries queued events.

@@ -1,11 +1,14 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setClockOffset } from '#src/core/clock.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import {
   type AccountNetwork,
   pubkey,
+  REFUSES_FUTURE,
   startAccountNetwork,
   user,
+  YEAR_MS,
 } from '#src/accounts/lists/own/account-device.fixture.ts';
 import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { favoriteGifs, favoriteGifsReady, mergeFavoriteGifEntries, toggleFavoriteGif } from './favorite-gifs.ts';
@@ -67,4 +70,20 @@ test('all favourite GIFs reach another device, even if the relays refuse some do
   await syncFavoriteGifs(laptop);
   expect(favoriteGifs(pubkey)).toHaveLength(153);
   expect(favoriteGifs(pubkey)[0]?.id).toBe('new');
+});
+
+test('relays that refuse future dates get new favourites although the document is dated a year ahead', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const phone = await openDevice();
+  const [lax, strict] = network.relays;
+  strict.script(REFUSES_FUTURE);
+  for (const aheadMs of [YEAR_MS, 0]) {
+    setClockOffset(aheadMs);
+    await toggleFavoriteGif(pubkey, gif(`${aheadMs}`));
+    await syncFavoriteGifs(phone);
+  }
+  lax.clear();
+  const laptop = await openDevice();
+  await syncFavoriteGifs(laptop);
+  expect(favoriteGifs(pubkey)).toHaveLength(2);
 });

@@ -45,9 +45,12 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
       if (!key || !lacksEntries(held[at], records)) continue;
       noteMissedRelays(pubkey, relays, answered);
       const createdAtSecs = nextEditionSecs(heads[at]?.event, isComplete, nowSeconds());
-      const event = await signGifDoc(key, records, createdAtSecs);
+      const signAt = (secs: number) => signGifDoc(key, records, secs);
+      const event = await signAt(createdAtSecs);
       await deliverToAccountRelays(pool, store, event, answered, {
         label: 'GIF favorites',
+        known: events,
+        signAt,
         inheritPendingTargets: false,
       }).catch(async (error: unknown) => {
         const isOnSomeRelay = isPublishQueuedError(error) && !(await readOutboxRecord(event.id));

@@ -3,8 +3,8 @@ import { inject } from 'vitest';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { tenantDatabaseName } from '#src/core/names/databases.ts';
 
-/** The community's events in the device database, unordered. */
-export const storedEvents = (page: Page): Promise<Rumor[]> =>
+/** The community's events in the device database, or those of another part of it, unordered. */
+export const storedEvents = (page: Page, tenant = `t2:${inject('network').communityId}`): Promise<Rumor[]> =>
   page.evaluate(
     (name) =>
       new Promise((resolve, reject) => {
@@ -18,5 +18,5 @@ export const storedEvents = (page: Page): Promise<Rumor[]> =>
           };
         };
       }),
-    tenantDatabaseName(`t2:${inject('network').communityId}`),
+    tenantDatabaseName(tenant),
   );

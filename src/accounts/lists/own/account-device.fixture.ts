@@ -4,6 +4,7 @@ import { vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { deviceSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,7 +16,7 @@ import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { pickNewestReplaceable } from './editions.ts';
 import type { ListAccess } from './read-list.ts';
 import type { ListCache } from './use-own-list.ts';
@@ -69,6 +70,12 @@ export async function startAccountNetwork(): Promise<AccountNetwork> {
 export function loseRelay({ url }: TestRelay): void {
   while (!isRelayCoolingDown(url)) noteRelayClosed(url);
 }
+
+export const YEAR_MS = 31_536_000_000;
+/** For relays that refuse events with a future date. */
+export const REFUSES_FUTURE: RelayScript = {
+  refuseEvents: ({ created_at }) => (created_at > deviceSeconds() + 900 ? 'invalid: created_at too late' : undefined),
+};
 
 export const edition = (fields: Partial<EventTemplate>): NostrEvent =>
   signWithSecretKey({ kind: 1, created_at: 1_000, tags: [], content: '', ...fields }, secretKey, pubkey);

@@ -3,10 +3,17 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
 import { changeFollow } from '../follows/change-follow.ts';
-import { edition, newestOn, ownTags, startAccountNetwork, type AccountNetwork } from './account-device.fixture.ts';
+import {
+  type AccountNetwork,
+  edition,
+  newestOn,
+  ownTags,
+  REFUSES_FUTURE,
+  startAccountNetwork,
+  YEAR_MS,
+} from './account-device.fixture.ts';
 
 const [ana, bo] = ['a'.repeat(64), 'b'.repeat(64)];
-const YEAR_SECS = 365 * 86_400;
 
 let network: AccountNetwork;
 beforeEach(async () => {
@@ -16,10 +23,8 @@ afterEach(() => network.close());
 
 test('relays that refuse future dates get the changes of a list that another app has dated a year ahead', async () => {
   const [lax, strict] = network.relays;
-  lax.add(edition({ kind: 3, created_at: nowSeconds() + YEAR_SECS, tags: [['p', ana]] }));
-  const refuseEvents = ({ created_at }: { readonly created_at: number }) =>
-    created_at > nowSeconds() + 900 ? 'invalid: created_at too late' : undefined;
-  strict.script({ refuseEvents });
+  lax.add(edition({ kind: 3, created_at: nowSeconds() + YEAR_MS / 1_000, tags: [['p', ana]] }));
+  strict.script(REFUSES_FUTURE);
   const device = await network.openDevice();
   const followsOn = (relay: typeof lax) => ownTags(newestOn([relay], 3)).map(([, pubkey]) => pubkey);
 
@@ -29,7 +34,7 @@ test('relays that refuse future dates get the changes of a list that another app
     [ana, bo],
   ]);
 
-  lax.script({ refuseEvents });
+  lax.script(REFUSES_FUTURE);
   await changeFollow(device, { pubkey: ana, follows: false });
   expect([followsOn(strict), await listOutbox()]).toEqual([[bo], []]);
 });

@@ -8,7 +8,7 @@ import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts'
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
 import { forgetLongFollowList, keepLongFollowList } from '../follows/long-follow-list.ts';
-import { deliverDatedNow } from './deliver-dated-now.ts';
+import { deliverDatedNow, redatingBy } from './deliver-dated-now.ts';
 import { type Edition, nextEditionDates } from './editions.ts';
 import { type ListTag, valuesOf } from './list-tags.ts';
 import {
@@ -155,9 +155,9 @@ async function publishDated(
       if (index < dates.length - 1) continue;
       if (!isPublishQueuedError(error)) throw tooLarge ?? error;
       const { event } = error;
-      const present = editions.find((edition) => edition.created_at <= nowSeconds());
       const isNowhere = isComplete && (await isUntaken(event));
-      const dated = await deliverDatedNow(access.nostr, access.user, event, answered, present?.created_at);
+      const redating = { ...redatingBy(access.user, event), known: editions };
+      const dated = await deliverDatedNow(access.nostr, event, answered, redating);
       if (!dated) throw error;
       if (!isNowhere || (await isAheadOnRelays(access, dated))) return event;
       // Only this device has editions dated ahead. They would hide what other devices write from now on.

@@ -4,10 +4,15 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { deliverDatedNow } from '../../lists/own/deliver-dated-now.ts';
 
 export interface AccountDelivery {
   /** The name of the document, for error messages. */
   readonly label: string;
+  /** Signs the same document with another date, for relays that refuse dates in the future. */
+  readonly signAt?: (createdAtSecs: number) => Promise<NostrEvent>;
+  /** What the relays have, if `signAt` is given. */
+  readonly known?: readonly NostrEvent[];
   /** Called when the event is safely stored on this device. */
   readonly beforePublish?: () => void | Promise<void>;
   /** See `OutboxEnqueueOptions`. */
@@ -25,13 +30,14 @@ export async function deliverToAccountRelays(
   store: Pick<EventStore, 'event'>,
   event: NostrEvent,
   relays: readonly string[],
-  { label, beforePublish, inheritPendingTargets }: AccountDelivery,
+  { label, beforePublish, inheritPendingTargets, known, signAt }: AccountDelivery,
 ): Promise<void> {
   const isQueued = relays.length > 0 && (await enqueue(event, relays, inheritPendingTargets));
   await store.event(event);
   await beforePublish?.();
   const { accepted, rejected } = await deliverEvent(pool, event, { relays }, TIMEOUT_MS);
   if (rejected.length === 0) return;
+  if (signAt && (await deliverDatedNow(pool, event, rejected, { known, signAt, timeoutMs: TIMEOUT_MS }))) return;
   const error = new Error(
     accepted.length > 0
       ? `${rejected.length} account relay ${rejected.length === 1 ? 'delivery' : 'deliveries'} remain`

@@ -1,26 +1,29 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import {
   type AccountNetwork,
   edition,
   newestOn,
+  REFUSES_FUTURE,
   seal,
   startAccountNetwork,
   unseal,
   user,
+  YEAR_MS,
 } from '../../lists/own/account-device.fixture.ts';
 import { SignerSilentError } from '../../signers/signer-silence.ts';
 import { ensureSettingsRoot } from '../keys/ensure-settings-root.ts';
 import { deriveSettingsKeyring, type SettingsDocName } from '../keys/settings-keyring.ts';
 import { readSettingsRoot } from '../keys/read-settings-root.ts';
 import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '../keys/settings-root.ts';
+import { ancestryOf, shortId } from './ancestry.ts';
 import { copyLegacySettingsDocs } from './copy-legacy-settings-docs.ts';
 import { legacySettingsDocTag } from './legacy-settings-docs.ts';
-import { readSettingsDocVersions } from './read-settings-doc.ts';
+import { readSettingsDocVersions, type SettingsDocVersion } from './read-settings-doc.ts';
 import { type SettingsDocAccess, writeSettingsDoc } from './write-settings-doc.ts';
 
 let network: AccountNetwork;
@@ -178,4 +181,26 @@ test('a new edition is dated one second after the edition it is based on', async
   network.relays[1].script({ silent: true });
   const second = await writeSettingsDoc(access, 'rail', () => ({ topicSubscriptions: ['b'] }));
   expect(second?.event.created_at).toBe(1_001);
+});
+
+test('relays that refuse future dates get the changes of settings that are dated a year ahead', async () => {
+  const [lax, strict] = network.relays;
+  const access = await setUp();
+  strict.script(REFUSES_FUTURE);
+  setClockOffset(YEAR_MS);
+  await writeSettingsDoc(access, 'metadata', () => ({ theme: 'light' })).catch(() => {});
+  resetClockOffset();
+  // In the same second, only a later date replaces what the relay has.
+  for (const word of ['a', 'b', 'c', 'd', 'e', 'f'])
+    await writeSettingsDoc(access, 'metadata', () => ({ mutedWords: [word] }));
+  const written = await writeSettingsDoc(access, 'metadata', () => ({ mutedWords: ['rain'] }));
+  lax.clear();
+  let found: readonly SettingsDocVersion[] = [];
+  await writeSettingsDoc({ ...(await openDevice()), keys: access.keys }, 'metadata', (editions) => {
+    found = editions;
+    return undefined;
+  });
+  expect(found).toMatchObject([{ doc: { theme: 'light', mutedWords: ['rain'] } }]);
+  // Devices that have the edition with the later date needn't merge this one.
+  expect(ancestryOf(found[0]!)).toContain(shortId(written!.event.id));
 });

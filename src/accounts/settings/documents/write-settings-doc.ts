@@ -15,7 +15,7 @@ import { noteMissedRelays } from '../../lists/own/missed-relays.ts';
 import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND } from '../keys/settings-root.ts';
-import { nextAncestry } from './ancestry.ts';
+import { nextAncestry, shortId } from './ancestry.ts';
 import { deliverToAccountRelays } from './deliver-to-account-relays.ts';
 import { openSettingsDocEditions, settingsDocFilters, type SettingsDocVersion } from './read-settings-doc.ts';
 import { mergeSettingsDoc, type SettingsDoc } from './settings-doc.ts';
@@ -89,11 +89,14 @@ export function writeSettingsDoc(
     }
     const doc = mergeSettingsDoc(name, newest?.doc ?? {}, patch);
     const createdAt = nextEditionSecs(newest?.event, isComplete, nowSeconds());
-    const event = await signSettingsDoc(key, doc, createdAt, nextAncestry(editions, ancestors?.() ?? []));
+    const ancestry = nextAncestry(editions, ancestors?.() ?? []);
+    const event = await signSettingsDoc(key, doc, createdAt, ancestry);
     const version = { event, doc };
     noteMissedRelays(user.pubkey, relays, answered);
     await deliverToAccountRelays(pool, store, event, answered, {
       label: `${name} settings`,
+      known: events,
+      signAt: (secs) => signSettingsDoc(key, doc, secs, [shortId(event.id), ...ancestry]),
       beforePublish: () => onSigned?.(version),
       // An earlier edition may still be waiting for relays that weren't read now.
       inheritPendingTargets: false,

@@ -16,6 +16,8 @@ import { useApplyFormKey, useOwnApplyForm } from './use-own-apply-form.ts';
 const renewalsKey = (form = '') => [...APPLY_QUERIES_KEY, 'renewals', form] as const;
 
 const POLL_MS = 600_000;
+/** Applicants are waiting, and many staff members leave within a minute. */
+const FIRST_MS = 15_000;
 
 interface ApplyUpkeepProps {
   readonly community: Community;
@@ -25,7 +27,7 @@ interface ApplyUpkeepProps {
  * Runs tasks for applications regardless of the open pane: moves the form to its current address, and renews approvals
  * with outdated invites.
  */
-export const ApplyUpkeep = (props: ApplyUpkeepProps) => useIsSettled() && <Upkeep {...props} />;
+export const ApplyUpkeep = (props: ApplyUpkeepProps) => useIsSettled(FIRST_MS) && <Upkeep {...props} />;
 
 function Upkeep({ community }: ApplyUpkeepProps): null {
   const me = useCurrentUser().user?.pubkey;

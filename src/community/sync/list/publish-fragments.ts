@@ -8,7 +8,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { deliverDatedNow } from '#src/accounts/lists/own/deliver-dated-now.ts';
+import { deliverDatedNow, redatingBy } from '#src/accounts/lists/own/deliver-dated-now.ts';
 import { type FetchedFragments } from './fetch-fragments.ts';
 import { LIST_RELAY_TIMEOUT_MS } from '#src/core/relay/query-each-relay.ts';
 import { type FragmentSet } from './fragment-set.ts';
@@ -144,7 +144,7 @@ async function publishFragment(
   const event = await signFragment(user, index, fragment, lastCreatedAt);
   await enqueueOutbox(event, undefined, targets, { inheritPendingTargets: false });
   const { accepted, rejected } = await deliverEvent(pool, event, { relays: targets }, LIST_RELAY_TIMEOUT_MS);
-  if (rejected.length > 0) await deliverDatedNow(pool, user, event, rejected);
+  if (rejected.length > 0) await deliverDatedNow(pool, event, rejected, redatingBy(user, event));
   if (accepted.length === 0) syncLog('list2', `fragment ${index} accepted by no relay — durably queued for retry`);
   else if (rejected.length > 0) {
     syncLog('list2', `fragment ${index} accepted by ${accepted.length} relay(s); ${rejected.length} queued for retry`);

@@ -37,3 +37,20 @@ test.each<[string, RelayScript]>([
   await visit();
   await expect.poll(() => alice.follow(lastState).then(() => alice.community.rootEpoch), { timeout: 20_000 }).toBe(1n);
 });
+
+test('a member finds new keys that were announced soon after a visit with a clock that was two hours ahead', async () => {
+  const { deviceOf, members } = harbour;
+  const [owner, alice] = [await deviceOf('owner'), await deviceOf('alice')];
+  for (const device of [owner, alice]) await device.join();
+  const lastState = await alice.state();
+  const realNow = Date.now;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => realNow() + 7_200_000);
+  onTestFinished(() => clock.mockRestore());
+  await alice.follow(lastState);
+  clock.mockRestore();
+  await owner.refound({ keep: [members.alice.pubkey], exclude: [members.eve.pubkey] });
+  vi.spyOn(Date, 'now').mockImplementation(() => realNow() + 10_000_000);
+  await alice.reload();
+  await alice.follow(lastState);
+  expect(alice.community.rootEpoch).toBe(1n);
+});

@@ -1,13 +1,14 @@
 // Reads announcements of new keys. They are stored on the device, so that each is read and opened only once.
-import { nowSeconds, steadyMs } from '#src/core/clock.ts';
+import { isClockMeasured, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { rekeyPassName } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import type { ReadAnswer } from '#src/core/relay/read-positions.ts';
+import { type ReadAnswer, ReadPositions } from '#src/core/relay/read-positions.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
+import { mayHideStream } from '#src/core/relay/relay-logins.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
-import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { type RekeyChunk, parseRekeyRumor } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, Epoch, Hex64, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
@@ -81,6 +82,7 @@ async function readRelay(
 ): Promise<RelayAnswer> {
   const keys = scopes.flatMap((scope) => scope.keys);
   const client = pool.relay(relay);
+  await relayTimeSettled();
   const askedMs = steadyMs();
   const plans = await Promise.all(scopes.map((scope) => planReading(scope, relay)));
   const filters = plans.map(({ filter }) => filter);
@@ -93,18 +95,22 @@ async function readRelay(
   const firstPages = await readRekeyPage(client, filters, { signal, onHidden });
   const rows: OpenedRumorRow[] = [];
   let isKept = true;
+  const answerNow = (): ReadAnswer => ({ relays: [relay], askedMs, isStored: isKept });
   const readings = await Promise.all(
-    plans.map(async (plan) => {
-      const { filter, stopsAtKnown } = plan;
+    plans.map(async (planned) => {
+      const { filter, stopsAtKnown } = planned;
+      const firstPage = firstPages.filter(({ pubkey }) => filter.authors.includes(pubkey));
+      const plan = withArrived(planned, firstPage);
       const onPage = async (wraps: readonly NostrEvent[], oldest: number) => {
         // Other relays send the same wraps concurrently. Processing them sequentially opens each only once.
         const taken = await runSerialByKey(`rekey of ${idHex}`, () => takeRekeyWraps(idHex, wraps, keys));
         rows.push(...taken.rows);
         isKept &&= taken.isStored;
-        if (isKept && wraps.length >= REKEY_PAGE) await notePage(plan, oldest);
+        // A full page ends before the relay's answer, so `hidden` isn't known yet.
+        const mayHide = filter.authors.some((pubkey) => mayHideStream(relay, pubkey));
+        if (wraps.length >= REKEY_PAGE && !mayHide) await notePage(plan, answerNow(), oldest);
         return taken.isNew;
       };
-      const firstPage = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));
       const isWhole = await walkRekeyPages({
         relay: client,
         filter,
@@ -115,7 +121,7 @@ async function readRelay(
         signal,
       });
       const isHidden = filter.authors.some((pubkey) => hidden.has(pubkey));
-      if (isWhole && !isHidden) await noteWhole(plan, { relays: [relay], askedMs, isStored: isKept });
+      if (isWhole && !isHidden) await noteWhole(plan, answerNow());
       return isWhole;
     }),
   );
@@ -143,6 +149,8 @@ interface RekeyPass {
   readonly began: number;
 }
 
+const interruptedReads = new ReadPositions<RekeyPass>({ nameOf: rekeyPassName, newestOf: ({ began }) => began });
+
 interface ReadingPlan {
   /** `undefined` if everything is read regardless of earlier reads. */
   readonly cursor: string | undefined;
@@ -167,10 +175,14 @@ async function planReading(scope: RekeyScope, relay: RelayUrl): Promise<ReadingP
   const { cursorAt, keys } = scope;
   const name = cursorAt?.(relay);
   const cursor = name && cursorName(name);
-  const cut = cursor === undefined ? undefined : await readFolded<RekeyPass>(rekeyPassName(cursor));
+  const cut = cursor === undefined ? undefined : await interruptedReads.load(cursor);
   const newest = await readUntil(name, scope.stopsAtKnown !== undefined);
   const nowSecs = nowSeconds();
-  const pass = cut ?? { since: Math.max(0, Math.min(newest, nowSecs) - OVERLAP_SECS), began: nowSecs };
+  const known = Math.min(newest, nowSecs);
+  // If the clock may be ahead, announcements that follow soon would count as read. So only what arrives counts then, and
+  // 1 shows that the scope was read although it was empty.
+  const began = isClockMeasured() ? nowSecs : Math.max(known, 1);
+  const pass = cut ?? { since: Math.max(0, known - OVERLAP_SECS), began };
   const { since, until } = pass;
   const stopsAtKnown = scope.stopsAtKnown === true && newest > 0 && !cut;
   const filter = {
@@ -186,15 +198,22 @@ async function planReading(scope: RekeyScope, relay: RelayUrl): Promise<ReadingP
   return { cursor, pass, filter, stopsAtKnown };
 }
 
+/** Everything up to the newest announcement counts as read, even if the present time isn't known. */
+function withArrived(plan: ReadingPlan, firstPage: readonly NostrEvent[]): ReadingPlan {
+  const nowSecs = nowSeconds();
+  const dates = firstPage.map(({ created_at }) => created_at).filter((secs) => secs <= nowSecs);
+  return { ...plan, pass: { ...plan.pass, began: Math.max(plan.pass.began, ...dates) } };
+}
+
 /** The page has been stored. If the read is interrupted, the next one continues from this second. */
-async function notePage({ cursor, pass, stopsAtKnown }: ReadingPlan, until: number): Promise<void> {
-  if (cursor !== undefined && !stopsAtKnown) await writeFolded(rekeyPassName(cursor), { ...pass, until });
+async function notePage({ cursor, pass, stopsAtKnown }: ReadingPlan, answer: ReadAnswer, until: number): Promise<void> {
+  if (cursor !== undefined && !stopsAtKnown) await interruptedReads.advance(cursor, answer, () => ({ ...pass, until }));
 }
 
 async function noteWhole({ cursor, pass }: ReadingPlan, answer: ReadAnswer): Promise<void> {
   if (cursor === undefined) return;
   await scopeCursors.advance(cursor, answer, (stored) => mergeScopeCursor(stored, { newest: pass.began }));
-  if (await readFolded(rekeyPassName(cursor))) await deleteFolded(rekeyPassName(cursor));
+  await interruptedReads.change(cursor, () => undefined);
 }
 
 /** Identifies a key rotation by its scope and the new epoch. */

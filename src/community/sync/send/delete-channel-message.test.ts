@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { refuseToActFor, requireAccountInUse } from '#src/accounts/signers/left-accounts.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
@@ -223,6 +224,9 @@ test('a deletion that no relay accepts is dropped after a month', async () => {
     [31, 29].map((days) => sendChannelMessage(fixture.sender(), { ...sent, ms: Date.now() - days * 86_400_000 })),
   );
   await expect.poll(() => getOutboxEntry(old!.rumorId)?.state).toBe('failed');
+  // Only a clock that is known to be right shows how old it is.
+  setClockOffset(0);
+  onTestFinished(resetClockOffset);
   const stop = fixture.recover();
   await expect.poll(() => getOutboxEntry(old!.rumorId)).toBeUndefined();
   expect(getOutboxEntry(recent!.rumorId)).toBeDefined();

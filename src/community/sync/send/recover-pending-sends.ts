@@ -1,5 +1,5 @@
 // Resumes sending messages that were interrupted because the page closed or the device went offline.
-import { nowSeconds } from '#src/core/clock.ts';
+import { isClockMeasured, nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
@@ -61,8 +61,10 @@ async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise
   scheduleReadBack(delivery.pool, (missing) => resendOutboxEntry(delivery, missing));
 }
 
+/** With a wrong clock, it may still be valid. */
 const isPast = ({ createdAt, kind, tags }: ChannelOutboxEntry): boolean =>
-  isExpired(tags, nowSeconds()) || (!OUTBOX_KINDS.has(kind) && createdAt < nowSeconds() - MAX_UNSEEN_SECS);
+  isClockMeasured() &&
+  (isExpired(tags, nowSeconds()) || (!OUTBOX_KINDS.has(kind) && createdAt < nowSeconds() - MAX_UNSEEN_SECS));
 
 /**
  * Dates a message whose page was closed before relay time was known. No one has received it yet, so the current time is

@@ -513,6 +513,20 @@ describe('after a reload', () => {
     stop();
   });
 
+  test('a message with a lifetime is not given up because of a wrong clock that cannot be corrected', async () => {
+    scriptAll({ down: true });
+    const state = { ...fixture.state, metadata: { message_expiration: 600 } } as unknown as ControlState;
+    const { rumorId } = await sendChannelMessage(fixture.sender({ state }), { content: 'hello' });
+    await fixture.reload();
+    vi.setSystemTime(Date.now() + 3_600_000);
+    scriptAll();
+    const stop = fixture.recover();
+    const sentTo = ({ received }: TestRelay) => received.filter(([type]) => type === 'EVENT').length;
+    await expect.poll(() => relays.map(sentTo)).toEqual([1, 1]);
+    expect(getOutboxEntry(rumorId)).toBeDefined();
+    stop();
+  });
+
   test('a message is verified on the stream it was sent to, although the keys changed long ago', async () => {
     const { rumorId } = await say('hello');
     await vi.advanceTimersByTimeAsync(200);

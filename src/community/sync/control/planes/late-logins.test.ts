@@ -71,3 +71,21 @@ test.each<[string, keyof typeof PLANES, RelayScript]>([
   await read(pool, community);
   expect(await storedCount()).toBe(5);
 });
+
+test.each(['control', 'guestbook'] as const)(
+  'a %s entry is read that was written soon after a visit whose clock was first hours ahead',
+  async (plane) => {
+    const { community, pool, relays } = device;
+    const { read, write } = PLANES[plane];
+    onTestFinished(resetClockOffset);
+    relays[0].add(await write());
+    setClockOffset(DAY_MS / 4);
+    for (const relay of relays) relay.script({ holdRequests: async () => resetClockOffset() });
+    await read(pool, community);
+    relays[0].add(await write());
+    for (const relay of relays) relay.script();
+    setClockOffset(DAY_MS / 4 + 600_000);
+    await read(pool, community);
+    expect(await loadPlaneRumors(community.idHex, plane)).toHaveLength(2);
+  },
+);

@@ -46,8 +46,8 @@ export async function noteControlRead(
   { count, isTruncated, isWhole, startedSecs: readAt }: ControlRead,
 ): Promise<void> {
   await floors.advance(scope, answer, (known) => {
-    if (!isWhole) return known && { ...known, readAt };
-    return isTruncated ? undefined : { fullAt: deviceMs(), readAt, count };
+    if (isTruncated) return isWhole ? undefined : known;
+    return isWhole ? { fullAt: deviceMs(), readAt, count } : known && { ...known, readAt };
   });
 }
 

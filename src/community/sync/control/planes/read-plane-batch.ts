@@ -248,12 +248,15 @@ async function readBatch(relay: RelayClient, url: string, reads: readonly ScopeR
     read.isTruncated = walk.isTruncated;
     read.isReached = walk.total > 0 || scope.groups.some(({ pk }) => !mayHideStream(url, pk));
     const answer = { relays: [url], askedMs, isStored: !read.storeFailed };
-    if (scope.plane === 'control') await settleControl(read, answer, firstPage, startedSecs, walk.total);
+    if (scope.plane === 'control') await settleControl(read, answer, firstPage, notAhead(startedSecs), walk.total);
     else await settleWalk(read, answer, walk);
     announceNews(read);
   }
   void askIfShown(relay, reads);
 }
+
+/** The clock may have been ahead when a read began, and been corrected since. */
+const notAhead = (secs: number): number => Math.min(secs, nowSeconds());
 
 function noteSilence({ plane, scope }: PlaneScope): void {
   if (plane === 'control') noteControlSilent(scope);
@@ -358,7 +361,7 @@ async function settleWalk(
 ): Promise<void> {
   const { cursor, isReached, pass, scope } = read;
   if (!pass) return;
-  const end = nextGuestbookCursor(cursor, pass, stoppedAt);
+  const end = nextGuestbookCursor(cursor, { ...pass, began: notAhead(pass.began) }, stoppedAt);
   const next = isSpared && !end.pass ? readWholeLater(end) : end;
   const isNoted = isReached && (await guestbookCursors.advance(scope.scope, answer, () => next)) !== undefined;
   const isFinished = stoppedAt === undefined && isNoted;
