@@ -123,7 +123,7 @@ describe('routes of a signed-out user', () => {
   });
 
   test('the landing page says so if the browser has deleted the login', async () => {
-    localStorage.setItem(LOCKED_LOGIN_KEY, '[{}]');
+    localStorage.setItem(LOCKED_LOGIN_KEY, JSON.stringify([{ id: 'a', type: 'extension', pubkey: 'a'.repeat(64) }]));
     const screen = await open('/');
     await expect.element(screen.getByRole('alert')).toHaveTextContent('This browser has deleted your login');
   });

@@ -38,7 +38,9 @@ import { NotificationPresenter } from '#src/notify/presenter/notification-presen
 import { DesktopUnreadBadge } from '#src/notify/read-marks/desktop-unread-badge.tsx';
 import { AndroidReadMarkerDrain, RoomsOnScreen } from '#src/notify/read-marks/phone-rooms.ts';
 import { ReadMarkerDismissal } from '#src/notify/read-marks/read-marker-dismissal.ts';
+import { KeepLocalData } from '#src/onboarding/backup/keep-local-data.ts';
 import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
+import { LostSecrets } from '#src/onboarding/backup/lost-secrets.tsx';
 import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questions.tsx';
 import { LearnSignerRelays } from '#src/onboarding/signin/learn-signer-relays.ts';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
@@ -103,6 +105,8 @@ const SERVICES: readonly ComponentType[] = [
   UnfinishedDissolutions,
   FirstMessageLinks, // Adds links to the first message of closed dialogs, if no relay had that message yet.
   LearnSignerRelays,
+  KeepLocalData,
+  LostSecrets,
   PaymentChecks,
   OwedCopies, // Asks media servers that were down for copies of uploaded files.
   UnsavedRecordings, // Saves recordings of calls that were interrupted by closing the page.

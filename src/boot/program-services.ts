@@ -14,7 +14,6 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
-import { keepVaultKey } from '#src/core/vault/vault-key.ts';
 import { restoreGroupKeyMemo } from '#src/community/sync/keys/group-key-memo.ts';
 import { keepInputMethodKeys } from '#src/shell/gestures/input-method-keys.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
@@ -50,7 +49,6 @@ const SERVICES: readonly StartService[] = [
   exposePerfReport,
   exposeRelayReports,
   startStore,
-  keepVaultKey,
   startMediaCache,
   startAttachmentUrls,
   watchReducedEffects,

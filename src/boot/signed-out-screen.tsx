@@ -1,7 +1,6 @@
 import { Suspense, useEffect, useState } from 'react';
-import { hasLostLogin } from '#src/accounts/login/login-storage.ts';
+import { hasLostLogin, LOGIN_LOST } from '#src/accounts/login/lost-logins.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
@@ -10,12 +9,6 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
 import { PAGES } from '#src/layout/pages.ts';
-
-const LOGIN_LOST = messageDescriptor({
-  id: 'ostrel.loginLost',
-  defaultMessage:
-    'This browser has deleted your login, probably because the device was full. Sign in again with your saved key or your signer.',
-});
 
 const LandingRules = lazyPart(
   'elsewhere',

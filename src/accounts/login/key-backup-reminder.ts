@@ -22,11 +22,6 @@ export function snoozeKeyBackup(pubkey: string, nowMs = deviceMs()): void {
   write(pubkey, JSON.stringify({ remindAt: nowMs + NEXT_REMINDER_MS }));
 }
 
-/** Call it when the browser has deleted the app's data, because the key may be deleted next. */
-export function hurryKeyBackup(pubkey: string): void {
-  if (readKeyBackupRemindAt(pubkey) !== null) write(pubkey, JSON.stringify({ remindAt: 0 }));
-}
-
 /** Call it when the key was saved, or when the account is removed from the device. */
 export const clearKeyBackupPending = (pubkey: string): void => write(pubkey, null);
 

@@ -32,13 +32,6 @@ export function hasStoredLogin(): boolean {
   }
 }
 
-/** Whether the user was signed out because the browser had deleted the key that opens the login. */
-export function hasLostLogin(): boolean {
-  const locked = readLocal(LOCKED_LOGIN_KEY);
-  // Whole sealed lists are from the desktop shell, whose store may only be locked.
-  return locked !== null && !isSealed(locked);
-}
-
 export const loginStorage = {
   /** The list if it can be read synchronously; undefined if `getItem` has to be awaited. */
   peek(): string | null | undefined {

@@ -30,7 +30,7 @@ async function reload() {
   const { addLogin, switchToLogin, removeLoginAndSwitch } = await import('./switch-account.ts');
   const { createNsecLogin, newLogin } = await import('./login-record.ts');
   const { getActivePubkey } = await import('#src/core/config/active-account.ts');
-  const { forgetVaultKey } = await import('#src/core/vault/vault-key.ts');
+  const { takeUnreportedLosses } = await import('./lost-logins.ts');
   return {
     ...logins,
     getCurrentUser,
@@ -41,7 +41,7 @@ async function reload() {
     createNsecLogin,
     newLogin,
     getActivePubkey,
-    forgetVaultKey,
+    takeUnreportedLosses,
   };
 }
 
@@ -129,19 +129,53 @@ test('getCurrentUser returns the first usable login synchronously, and unknown l
   expect(localStorage.getItem(LIST)).toContain('telepathy');
 });
 
-test('a login whose vault key is lost is moved to the locked logins, and the page reloads', async () => {
-  localStorage.setItem(LIST, '[]');
+test('logins whose vault key is lost are signed out and named once, and return with that key', async () => {
   const program = await reload();
-  await program.addLogin(program.createNsecLogin(nsecEncode(alice)));
-  expect(program.getCurrentUser().user?.pubkey).toBe(pubkeyOf(alice));
-  await program.forgetVaultKey();
+  const carol = pubkeyOf(generateSecretKey());
+  await program.addLogin(program.newLogin({ type: 'extension', pubkey: carol, data: null }));
+  for (const key of [bob, alice]) await program.addLogin(program.createNsecLogin(nsecEncode(key)));
+  await vi.waitFor(() => expect(localStorage.getItem('ostrel:active-pubkey')).toBe(pubkeyOf(alice)));
+  const { indexedDB: withKey } = globalThis;
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  assign.mockClear();
 
+  const pubkeys = async () => (await program.readStoredLogins()).map(({ pubkey }) => pubkey);
   const again = await reload();
   again.watchLogins();
   await vi.waitFor(() => expect(assign).toHaveBeenCalledWith('/'));
-  expect(localStorage.getItem(LIST)).toBe('[]');
-  expect(localStorage.getItem('ostrel:active-pubkey')).toBeNull();
-  expect(localStorage.getItem('ostrel:login-locked')).toContain(pubkeyOf(alice));
+  expect(await pubkeys()).toEqual([carol]);
+  expect(localStorage.getItem('ostrel:active-pubkey')).toBe(carol);
+  expect(again.takeUnreportedLosses()).toEqual([pubkeyOf(alice), pubkeyOf(bob)]);
+  expect(again.takeUnreportedLosses()).toEqual([]);
+
+  vi.stubGlobal('indexedDB', undefined); // The browser can't open its storage.
+  (await reload()).watchLogins();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(await pubkeys()).toEqual([carol]);
+
+  vi.stubGlobal('indexedDB', withKey);
+  (await reload()).watchLogins();
+  await vi.waitFor(async () => expect(await pubkeys()).toEqual([carol, pubkeyOf(alice), pubkeyOf(bob)]));
+  expect(localStorage.getItem('ostrel:login-locked')).toBeNull();
+});
+
+test('a login whose vault key is lost stays if local storage can’t record the loss', async () => {
+  localStorage.setItem(LIST, '[]');
+  const program = await reload();
+  await program.addLogin(program.createNsecLogin(nsecEncode(alice)));
+  const before = localStorage.getItem(LIST);
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  const { localStorage: storage } = globalThis;
+  const refuse = vi.fn<() => void>(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  const setItem = (key: string, value: string) =>
+    key === 'ostrel:login-locked' ? refuse() : storage.setItem(key, value);
+  vi.stubGlobal('localStorage', { getItem: (key: string) => storage.getItem(key), setItem });
+  (await reload()).watchLogins();
+  await vi.waitFor(() => expect(refuse).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(localStorage.getItem(LIST)).toBe(before);
 });
 
 test('a login that is added or switched to moves to the front of the list, and the page reloads', async () => {

@@ -23,7 +23,7 @@ export async function addLogin(login: LoginRecord): Promise<void> {
  * A second login of the same type replaces the account's earlier one. Otherwise logging out would lead back to the same
  * account.
  */
-export async function addLoginAndSwitch(login: LoginRecord): Promise<void> {
+async function addLoginAndSwitch(login: LoginRecord): Promise<void> {
   const stored = await readStoredLogins();
   // The key of a new account exists nowhere else. If the device can't store it, the user gets an error and the current
   // account stays.

@@ -4,6 +4,8 @@ import type { ChannelId, CommunityId, Pubkey, RelayUrl } from '../contracts/ids.
 
 /** The version to which the stored values have been migrated. */
 export const SCHEMA_VERSION_KEY = 'db:version';
+/** Differs once the browser has deleted the database. */
+export const DATABASE_ID_KEY = 'db:id';
 export const LOCAL_SCHEMA_VERSION = 9;
 export const FOLDED_PREFIX = 'folded:';
 export const foldedKey = (name: string) => `${FOLDED_PREFIX}${name}`;
@@ -11,9 +13,10 @@ export const foldedKey = (name: string) => `${FOLDED_PREFIX}${name}`;
 export const VERIFIED_IDS_PREFIX = 'verified-ids:';
 /** The stream keys derived during the last visit. */
 export const STREAM_KEYS_KEY = 't2gkmemo';
+export const MINTED_KEYS_PREFIX = foldedKey('rekey-mint:');
 /** A key that this device has created for a rotation. */
 export const mintedKey = (communityId: CommunityId, scope: string, epoch: bigint, prevCommit: string) =>
-  foldedKey(`rekey-mint:${communityId}:${scope}:${epoch}:${prevCommit}`);
+  `${MINTED_KEYS_PREFIX}${communityId}:${scope}:${epoch}:${prevCommit}`;
 /** Read access to past epochs of channels. */
 export const HISTORY_VIEWS_PREFIX = 't2hist:';
 /** Secrets and certificates of write-restricted channels. */
@@ -122,13 +125,16 @@ export const CHANNEL_REKEYS_PREFIX = 't2rekey:';
 export const REFOUNDINGS_PREFIX = 't2refound:';
 /** The wraps that are sent to found that root, by the root's commitment and rumor id. */
 export const foundingWrapsPrefix = (communityId: string) => `t2founding:${communityId}:`;
+export const SETTLE_JOURNALS = 't2settle:';
 /** Folded: an account's changes of a community's roles after which the keys have not been updated yet. */
-export const settleJournalName = (communityId: string, pubkey: string) => `t2settle:${communityId}:${pubkey}`;
+export const settleJournalName = (communityId: string, pubkey: string) => `${SETTLE_JOURNALS}${communityId}:${pubkey}`;
+export const SETTLE_MARKS_PREFIX = 't2owed:';
 /** One mark for each of these changes. */
-export const settleMarksPrefix = (communityId: string, pubkey: string) => `t2owed:${communityId}:${pubkey}:`;
+export const settleMarksPrefix = (communityId: string, pubkey: string) =>
+  `${SETTLE_MARKS_PREFIX}${communityId}:${pubkey}:`;
 /** Older builds kept both for all accounts together. */
-export const formerSettleJournal = (communityId: string) => `t2settle:${communityId}`;
-export const formerSettleMarks = (communityId: string) => `t2owed:${communityId}:`;
+export const formerSettleJournal = (communityId: string) => `${SETTLE_JOURNALS}${communityId}`;
+export const formerSettleMarks = (communityId: string) => `${SETTLE_MARKS_PREFIX}${communityId}:`;
 /** An account's messages in deleted channels whose wraps are still on relays, by rumor id. Sealed: contains secrets. */
 export const scrubPrefix = (author: Pubkey) => `t2scrubs:${author}:`;
 /** Older builds kept them for all accounts together. */
@@ -208,8 +214,9 @@ export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 export const muteListCopyName = (pubkey: string) => `mute-pubkeys:${pubkey}`;
 /** Folded: whom the user has blocked or unblocked on this device, while an account's published list doesn't say so. */
 export const localBlocksName = (pubkey: string) => `local-blocks:${pubkey}`;
+export const MADE_CHANGES = 'list-change:';
 /** Folded: a change of a list, by event kind, that was made while one of the list's relays was silent. */
-export const madeChangeName = (pubkey: string, kind: number) => `list-change:${pubkey}:${kind}`;
+export const madeChangeName = (pubkey: string, kind: number) => `${MADE_CHANGES}${pubkey}:${kind}`;
 /** Folded: an account's signed follow list while it is too long for the available relays. */
 export const longFollowListName = (pubkey: string) => `long-follows:${pubkey}`;
 /** Folded: the last readable edition of an account's group list. */

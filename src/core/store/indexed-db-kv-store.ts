@@ -3,21 +3,19 @@
 import type { Release } from '../contracts/release.ts';
 import type { KvEntry, KvSelector, KvUsage, SharedKvStore } from '../contracts/store.ts';
 import { perfTimed } from '../debug/performance-timeline.ts';
+import type { EntriesOnlyHere } from './entries-only-here.ts';
 import { committed, openDatabase, requested, SharedConnection } from './idb.ts';
 import { KvChanges } from './kv-changes.ts';
 import { inKvRange, type KvRange, resolveKvSelector } from './kv-selector.ts';
-import { kvUsage } from './kv-usage.ts';
 import { nextTask } from './next-task.ts';
 import { MANY_RECORDS, storeMany } from './store-many.ts';
 import { UnstoredItems } from './unstored-items.ts';
 
 const VERSION = 3;
-const KV = 'kv';
+export const KV = 'kv';
 export const TENANTS = 'tenants';
 /** Holds the generation of search terms by tenant, and the markers of permanently deleted events. */
 export const TERMED = 'termed';
-
-const REOPEN_MS = 1_000;
 
 const REMOVED = '\0removed:';
 const removedMarkerKey = (eventId: string) => REMOVED + eventId;
@@ -45,12 +43,8 @@ interface Operation {
   readonly fail: (error: unknown) => void;
 }
 
-/** Both are called before anything else uses the store. */
-export interface KvStoreListeners {
-  readonly onCreated?: (kv: IDBObjectStore) => void;
-  /** The page had lost its connection, and the browser may have deleted the database. */
-  readonly onReopened?: (kv: IDBObjectStore) => void;
-}
+/** Called with the empty store before anything else uses it. */
+export type OnKvCreated = (kv: IDBObjectStore, isReplacement: boolean) => void;
 
 export class IndexedDBKvStore implements SharedKvStore {
   readonly #connection: SharedConnection;
@@ -60,35 +54,35 @@ export class IndexedDBKvStore implements SharedKvStore {
   readonly #latest = new Map<string, Write>();
   readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
   readonly #changes = new KvChanges();
+  #onlyHere: EntriesOnlyHere | undefined;
 
-  constructor(name: string, { onCreated, onReopened }: KvStoreListeners = {}) {
+  constructor(name: string, onCreated?: OnKvCreated) {
+    let wasOpen = false;
     const open = () =>
       perfTimed('db.open kv', () =>
         openDatabase(name, VERSION, (db) => {
           for (const store of [KV, TENANTS, TERMED]) {
             if (db.objectStoreNames.contains(store)) continue;
             const created = db.createObjectStore(store);
-            if (store === KV) onCreated?.(created);
+            if (store === KV) onCreated?.(created, wasOpen);
           }
         }),
       );
-    // Fails while the browser is still deleting, and as long as the disk is full.
-    const reopen = () =>
-      void this.#connection.get().catch(({ name: reason }: Error) => {
-        if (reason !== 'InvalidStateError') setTimeout(reopen, REOPEN_MS);
-      });
-    let wasOpen = false;
     this.#connection = new SharedConnection(async () => {
       const db = await open();
-      // Browsers close the connection when they delete the database. It is reopened immediately, so that this page can
-      // restore what a new tab needs.
-      db.addEventListener('close', () => nextTask(reopen));
-      if (wasOpen) onReopened?.(db.transaction(KV, 'readwrite').objectStore(KV));
+      this.#onlyHere?.restore(db);
+      db.addEventListener('close', () => this.#onlyHere?.reopen());
       wasOpen = true;
       return db;
     });
     // Opened ahead of the first use, which will report a failure.
     this.#connection.get().catch(() => {});
+  }
+
+  /** From now on, `entries` is notified of changes and of new connections. Returns the store's connection. */
+  attach(entries: EntriesOnlyHere): SharedConnection {
+    this.#onlyHere = entries;
+    return this.#connection;
   }
 
   get(key: string): Promise<unknown> {
@@ -112,7 +106,10 @@ export class IndexedDBKvStore implements SharedKvStore {
 
   async setMany(entries: readonly KvEntry[]): Promise<void> {
     if (entries.length >= MANY_RECORDS && (await storeMany(this.#connection.get(), KV, entries, (entry) => entry))) {
-      for (const { key } of entries) this.#unstored.drop(key);
+      for (const { key, value } of entries) {
+        this.#unstored.drop(key);
+        this.#onlyHere?.note(key, value);
+      }
       this.#changes.announce(entries.map(({ key }) => key));
     } else {
       await Promise.all(entries.map(({ key, value }) => this.set(key, value)));
@@ -200,6 +197,7 @@ export class IndexedDBKvStore implements SharedKvStore {
       const db = await this.#connection.get();
       const store = db.transaction(KV).objectStore(KV);
       const [keys, values] = await Promise.all([requested(store.getAllKeys()), requested<unknown[]>(store.getAll())]);
+      const { kvUsage } = await import('./database-usage.ts');
       return kvUsage(keys.map((key, index) => ({ key: key as string, value: values[index] })));
     } catch {
       return undefined;
@@ -239,6 +237,7 @@ export class IndexedDBKvStore implements SharedKvStore {
   #write(write: Write): Promise<void> {
     this.#unstored.drop(write.key);
     this.#latest.set(write.key, write);
+    this.#onlyHere?.note(write.key, write.change?.value);
     return new Promise((resolve, reject) => {
       this.#add({
         write,
@@ -248,6 +247,7 @@ export class IndexedDBKvStore implements SharedKvStore {
           } catch (error) {
             // No database can store this value, so there is no point in trying again.
             this.#settle([write]);
+            this.#onlyHere?.note(write.key, undefined);
             throw error;
           }
           await transaction;
@@ -283,6 +283,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     transaction.commit?.();
     await done;
     if (this.#unstored.get(key) === unstored) this.#unstored.drop(key);
+    this.#onlyHere?.note(key, value);
     this.#changes.announce([key]);
     return value;
   }
@@ -302,7 +303,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     try {
       db = await this.#connection.get();
     } catch {
-      this.#settle(writes);
+      for (const { change, key } of this.#settle(writes)) this.#onlyHere?.note(key, change?.value, true);
       for (const operation of operations) operation.skip();
       return;
     }

@@ -4,9 +4,8 @@ import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
 import { KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
 import { deleteDatabases } from './delete-databases.ts';
 import { ForgottenIds } from './forgotten-ids.ts';
-import { IndexedDBKvStore, type KvStoreListeners } from './indexed-db-kv-store.ts';
+import { IndexedDBKvStore, type OnKvCreated } from './indexed-db-kv-store.ts';
 import { IndexedDBRumorStore } from './indexed-db-rumor-store.ts';
-import { tenantUsage } from './tenants.ts';
 
 export class IndexedDBSarvikDB implements SarvikDB {
   readonly kv: IndexedDBKvStore;
@@ -16,8 +15,8 @@ export class IndexedDBSarvikDB implements SarvikDB {
     onForgottenElsewhere: (ids) => void this.#removeFrom([...this.#tenants.keys()], ids).catch(() => {}),
   });
 
-  constructor(listeners?: KvStoreListeners) {
-    this.kv = new IndexedDBKvStore(KV_DATABASE, listeners);
+  constructor(onCreated?: OnKvCreated) {
+    this.kv = new IndexedDBKvStore(KV_DATABASE, onCreated);
   }
 
   tenant(id: string, { terms, termsGeneration = 0 }: TermOptions = {}): IndexedDBRumorStore {
@@ -59,6 +58,7 @@ export class IndexedDBSarvikDB implements SarvikDB {
   }
 
   async usage(): Promise<DbUsage> {
+    const { tenantUsage } = await import('./database-usage.ts');
     const [tenants, kv] = await Promise.all([tenantUsage(this), this.kv.usage()]);
     return { tenants, kv };
   }

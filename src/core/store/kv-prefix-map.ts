@@ -3,25 +3,17 @@ import type { Release } from '../contracts/release.ts';
 import type { SharedKvStore } from '../contracts/store.ts';
 import { SCHEMA_VERSION_KEY } from '../names/kv-prefixes.ts';
 import { Listeners } from '../listeners.ts';
-import { keepExisting } from './idb.ts';
 import { getLocalDb } from './local-db.ts';
 
-const maps = new Set<{ reset(): void; restore(kv: IDBObjectStore): void }>();
+const maps = new Set<{ reset(): void }>();
 
 /** Clears the memory of all maps. A logout does so before and after wiping the device. */
 export function resetKvPrefixMaps(): void {
   for (const map of maps) map.reset();
 }
 
-/** Stores again what exists only in this page, if the browser has deleted it with the whole database. */
-export function restoreKvPrefixMaps(kv: IDBObjectStore): void {
-  for (const map of maps) map.restore(kv);
-}
-
 interface KvPrefixMapSetup {
   readonly prefix: string;
-  /** Whether no relay has the entries, such as unsent messages. */
-  readonly isOnlyHere?: boolean;
   /** False for data about this page only, such as what it reads live. */
   readonly hearsOtherTabs?: boolean;
 }
@@ -34,7 +26,6 @@ interface KvPrefixMapSetup {
 export class KvPrefixMap<Value> {
   readonly #prefix: string;
   readonly #hearsOtherTabs: boolean;
-  readonly #isOnlyHere: boolean;
   #entries = new Map<string, Value>();
   readonly #listeners = new Listeners();
   #warming: Promise<void> | undefined;
@@ -51,9 +42,8 @@ export class KvPrefixMap<Value> {
    */
   readonly #readings = new Set<Set<string>>();
 
-  constructor({ prefix, isOnlyHere = false, hearsOtherTabs = true }: KvPrefixMapSetup) {
+  constructor({ prefix, hearsOtherTabs = true }: KvPrefixMapSetup) {
     this.#prefix = prefix;
-    this.#isOnlyHere = isOnlyHere;
     this.#hearsOtherTabs = hearsOtherTabs;
     maps.add(this);
   }
@@ -144,11 +134,6 @@ export class KvPrefixMap<Value> {
     this.#warmed = false;
     this.#warming = undefined;
     this.#listeners.notify();
-  }
-
-  restore(kv: IDBObjectStore): void {
-    if (!this.#isOnlyHere) return;
-    for (const [id, value] of this.#entries) kv.add(value, this.#prefix + id).onerror = keepExisting;
   }
 
   #empty(): void {

@@ -9,7 +9,7 @@ import { hasIndexedDb } from './idb.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
 import type { NativeSarvikDB } from './native-sarvik-db.ts';
 import { DATABASE_PLUGIN, DATABASE_PREFIX, KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
-import { announceReopening, markNewDatabase } from './new-database.ts';
+import { markNewDatabase } from './new-database.ts';
 import { STORE_TENANTS } from './tenants.ts';
 
 let database: SarvikDB | undefined;
@@ -37,7 +37,7 @@ function openLocalDb(): SarvikDB {
   if (isInPhoneShell() || isInDesktopShell()) throw new Error('The database of the shell has not been loaded');
   // Browsers handle requests for a database in order, so if this one was still to be deleted, it opens empty.
   finishOwedDeletions();
-  return new IndexedDBSarvikDB({ onCreated: markNewDatabase, onReopened: announceReopening });
+  return new IndexedDBSarvikDB(markNewDatabase);
 }
 
 /**

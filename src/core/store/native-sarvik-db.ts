@@ -3,7 +3,7 @@ import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
 import { NativeKvStore } from './native-kv-store.ts';
 import { NativeRumorStore } from './native-rumor-store.ts';
 import { phoneDbBridge, type SarvikDbBridge } from './sarvik-db-bridge.ts';
-import { tenantUsage } from './tenants.ts';
+import { tenantUsage } from './database-usage.ts';
 
 /** The device database of the phone and desktop shells. The shell indexes the search terms itself. */
 export class NativeSarvikDB implements SarvikDB {

@@ -1,67 +1,133 @@
 import 'fake-indexeddb/auto';
 import { forceCloseDatabase, IDBFactory } from 'fake-indexeddb';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { KV_DATABASE, VAULT_DATABASE } from '../names/databases.ts';
+import { DRAFT_PREFIX, outboxKey } from '../names/kv-prefixes.ts';
+import { ACTIVE_PUBKEY_KEY, LOGIN_KEY, OWED_WIPE_KEY } from '../names/storage-keys.ts';
 
 /** A page that has just been loaded: new modules, the same storage. */
 async function openPage() {
   vi.resetModules();
   const { getLocalDb } = await import('./local-db.ts');
-  const { KvPrefixMap } = await import('./kv-prefix-map.ts');
-  const { startStore } = await import('./start-store.ts');
+  const { keepEntriesOnlyHere } = await import('./entries-only-here.ts');
   const { openSecret, sealSecret } = await import('../vault/vault.ts');
-  const { forgetVaultKey, keepVaultKey } = await import('../vault/vault-key.ts');
-  for (const release of [startStore(), keepVaultKey()]) onTestFinished(release);
-  const unsent = new KvPrefixMap<string>({ prefix: 'unsent:', isOnlyHere: true });
-  const cursors = new KvPrefixMap<string>({ prefix: 'cursor:' });
-  return { kv: getLocalDb().kv, unsent, cursors, openSecret, sealSecret, forgetVaultKey };
+  const { restoreVaultKey } = await import('../vault/restore-vault-key.ts');
+  const { isDatabaseNew } = await import('./new-database.ts');
+  const openKv = async () => {
+    await keepEntriesOnlyHere();
+    return getLocalDb().kv;
+  };
+  return { openKv, openSecret, sealSecret, restoreVaultKey, isDatabaseNew };
 }
 
 class Databases extends IDBFactory {
   readonly connections: IDBDatabase[] = [];
+  isFull = false;
+  readonly refusedOnce = new Set<string>();
 
   override open(name: string, version?: number): IDBOpenDBRequest {
+    if (this.refusedOnce.delete(name) || this.isFull)
+      throw new DOMException('Encountered full disk', 'QuotaExceededError');
     const request = super.open(name, version);
     request.addEventListener('success', () => this.connections.push(request.result));
     return request;
   }
 }
+const ACCOUNT = 'a'.repeat(64);
+const [sent, unsent, typed] = [`${DRAFT_PREFIX}sent`, outboxKey('unsent'), `${DRAFT_PREFIX}typed`];
 let databases: Databases;
+let local: Map<string, string>;
 beforeEach(() => {
   globalThis.indexedDB = databases = new Databases();
-  // A full disk leaves local storage alone.
-  vi.stubGlobal('localStorage', { getItem: () => 'a' });
+  local = new Map([
+    [ACTIVE_PUBKEY_KEY, ACCOUNT],
+    [LOGIN_KEY, JSON.stringify([{ pubkey: ACCOUNT }])],
+  ]);
+  vi.stubGlobal('localStorage', { getItem: (key: string) => local.get(key) ?? null });
 });
 
-/** As browsers do it on a full disk: all connections are closed. */
-function deleteDatabases(): void {
+/** As browsers do it on a full disk: all connections are closed, and local storage stays. */
+function deleteDatabases(isFull = false): void {
   const { connections } = databases;
   globalThis.indexedDB = databases = new Databases();
+  databases.isFull = isFull;
   for (const connection of connections) forceCloseDatabase(connection as never); // It is typed as a class.
 }
 
 test('if the browser deletes the databases, an open page stores again what exists only there', async () => {
+  await (await (await openPage()).openKv()).set(unsent, 'by an earlier page');
   const page = await openPage();
+  const kv = await page.openKv();
   const sealed = await page.sealSecret('nsec1');
-  page.unsent.set('a', 'hello');
-  page.cursors.set('a', 'all read');
-  await page.kv.get('');
+  for (const key of [sent, typed, 'cursor']) await kv.set(key, 'hello');
+  await kv.delete(sent);
   deleteDatabases();
+  for (const name of [KV_DATABASE, VAULT_DATABASE]) databases.refusedOnce.add(name); // The disk is still full.
   // Also without any request by the page.
-  await vi.waitFor(async () => expect((await indexedDB.databases()).length).toBe(2));
+  await vi.waitFor(async () => expect((await indexedDB.databases()).length).toBe(2), 3_000);
+
+  // Otherwise the page would be covered until everything has been fetched.
+  expect(page.isDatabaseNew()).toBe(false);
 
   const next = await openPage();
   expect(await next.openSecret(sealed)).toBe('nsec1');
-  expect(await next.kv.list({})).toEqual([
+  expect(await (await next.openKv()).list({})).toEqual([
+    { key: 'db:id', value: expect.anything() },
     { key: 'db:version', value: expect.anything() },
-    { key: 'unsent:a', value: 'hello' },
+    { key: typed, value: 'hello' },
+    { key: unsent, value: 'by an earlier page' },
   ]);
 });
 
-test('a key that was deleted by a logout is not stored again', async () => {
+test('a page that comes back late restores nothing that another tab has changed, but what it wrote itself', async () => {
+  const late = await (await openPage()).openKv();
+  for (const key of [sent, typed]) await late.set(key, 'old');
+  deleteDatabases(true);
+  await late.set(unsent, 'written on the full disk');
+  const { openKv } = await openPage();
+  databases.isFull = false;
+  const opening = openKv();
+  databases.isFull = true;
+  const other = await opening;
+  await Promise.all([other.set(typed, 'new'), other.delete(sent)]);
+  await new Promise((resolve) => setTimeout(resolve, 50)); // By then the late page has been notified.
+  databases.isFull = false;
+  await vi.waitFor(async () => expect(await other.get(unsent)).toBeDefined(), 3_000);
+  expect(await Promise.all([sent, typed].map((key) => other.get(key)))).toEqual([undefined, 'new']);
+});
+
+test('if the browser has only closed the connection, an entry that another tab has deleted stays deleted', async () => {
+  vi.stubGlobal('BroadcastChannel', undefined); // A page that was frozen can miss notifications.
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const frozen = await (await openPage()).openKv();
+  await frozen.set(sent, 'hello');
+  const { connections } = databases;
+  await (await (await openPage()).openKv()).delete(sent);
+  for (const connection of connections) forceCloseDatabase(connection as never);
+  expect(await frozen.get(sent)).toBeUndefined();
+});
+
+test('the key of the secrets is not restored while another tab is logging out', async () => {
   const page = await openPage();
   const sealed = await page.sealSecret('nsec1');
-  await page.forgetVaultKey();
   deleteDatabases();
-  await page.kv.get('');
+  local.set(OWED_WIPE_KEY, '1');
+  await page.restoreVaultKey();
   await expect((await openPage()).openSecret(sealed)).rejects.toMatchObject({ code: 'unreadable' });
+});
+
+test.each([
+  ['the user has deleted the site’s data', () => local.clear()],
+  ['the user has logged out', () => local.set(LOGIN_KEY, '[]')],
+])('nothing is restored if %s', async (_, leave) => {
+  const page = await openPage();
+  const sealed = await page.sealSecret('nsec1');
+  const kv = await page.openKv();
+  await kv.set(typed, 'hello');
+  leave();
+  deleteDatabases();
+  await kv.get('');
+  const next = await openPage();
+  await expect(next.openSecret(sealed)).rejects.toMatchObject({ code: 'unreadable' });
+  expect(await (await next.openKv()).get(typed)).toBeUndefined();
 });

@@ -1,6 +1,7 @@
 // For developers: counts the events in the device database by tenant and kind.
 import { getLocalDb } from './local-db.ts';
-import { countOrZero, STORE_TENANTS } from './tenants.ts';
+import { countOrZero } from './database-usage.ts';
+import { STORE_TENANTS } from './tenants.ts';
 
 const DB_CENSUS_KINDS = [
   [3308, 'Tavrine control edition'],

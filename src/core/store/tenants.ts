@@ -1,7 +1,5 @@
 // Tenants are separate event stores within the device database.
-import type { NostrFilter } from '../contracts/events.ts';
 import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
-import type { DbUsage, RumorStore, SarvikDB } from '../contracts/store.ts';
 
 export const STORE_TENANTS = { main: 'main', t2Park: 't2park', serviceQueue: 'svc' } as const;
 
@@ -13,19 +11,4 @@ export const nip29TenantId = (relay: RelayUrl, account: Pubkey | null) =>
 export function tenantLabel(id: string): string {
   const colon = id.indexOf(':');
   return colon < 0 ? id : `${id.slice(0, colon)}:*`;
-}
-
-/** The number of events per tenant, without empty tenants and those that can't be counted. */
-export async function tenantUsage(db: SarvikDB): Promise<DbUsage['tenants']> {
-  const ids = (await db.tenantIds()).sort();
-  const counts = await Promise.all(ids.map((id) => countOrZero(db.tenant(id), {})));
-  return ids.map((id, index) => ({ id, rumors: counts[index] ?? 0 })).filter(({ rumors }) => rumors > 0);
-}
-
-export async function countOrZero(store: RumorStore, filter: NostrFilter): Promise<number> {
-  try {
-    return (await store.count([filter])).count;
-  } catch {
-    return 0;
-  }
 }

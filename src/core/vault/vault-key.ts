@@ -1,11 +1,9 @@
 // The key that seals this device's secrets. It is kept in the browser's database as a non-extractable key; in the phone
 // shell its bytes are in the phone's secure storage instead.
 import { base64ToBytes, bytesToBase64 } from '../base64.ts';
-import type { Release } from '../contracts/release.ts';
 import { VAULT_DATABASE } from '../names/databases.ts';
 import { VAULT_PHONE_KEY } from '../names/storage-keys.ts';
 import { hasSecureStorage, secureStorage } from '../native/secure-storage.ts';
-import { onDatabaseReopened } from '../store/new-database.ts';
 import { VaultError } from './vault-error.ts';
 
 const STORE = 'keys';
@@ -38,19 +36,8 @@ export function vaultKeyForOpening(): Promise<CryptoKey | undefined> {
   return current;
 }
 
-/**
- * Browsers delete databases when the disk is full, but keep local storage with the sealed login. An open page still has
- * the key, so it stores it again.
- */
-export const keepVaultKey = (): Release =>
-  onDatabaseReopened(() => {
-    restoreKey().catch((error: unknown) => console.warn('The key of the secrets could not be stored again:', error));
-  });
-
-async function restoreKey(): Promise<void> {
-  const key = await loading?.catch(() => undefined);
-  if (key && !hasSecureStorage()) await addKey(key);
-}
+/** The key that this page has in memory. */
+export const loadedVaultKey = async (): Promise<CryptoKey | undefined> => loading?.catch(() => undefined);
 
 /** For wiping the device at logout: after this, nothing that was sealed can be opened. */
 export async function forgetVaultKey(): Promise<void> {
@@ -95,7 +82,7 @@ async function createKey(): Promise<CryptoKey> {
 }
 
 /** Two tabs can get here at the same time. The first tab's key stays, and both read it back. */
-async function addKey(key: CryptoKey): Promise<void> {
+export async function addKey(key: CryptoKey): Promise<void> {
   await inKeyStore('readwrite', (store) => store.add(key, RECORD)).catch((error: unknown) => {
     if ((error as Error).name !== 'ConstraintError') throw error;
   });

@@ -33,7 +33,7 @@ export interface LegacyOutboxEntry {
   readonly state: 'sending' | 'failed' | 'arrived';
 }
 
-const entries = new KvPrefixMap<LegacyOutboxEntry>({ prefix: LEGACY_DM_OUTBOX_PREFIX, isOnlyHere: true });
+const entries = new KvPrefixMap<LegacyOutboxEntry>({ prefix: LEGACY_DM_OUTBOX_PREFIX });
 /** Messages sent by this page. They keep their rows in the conversation, also after they are loaded from the store. */
 const sent = new BoundedMap<string, LegacyOutboxEntry>(100);
 let known: readonly LegacyOutboxEntry[] = [];

@@ -20,7 +20,7 @@ import type { DmOutboxEntry } from './types.ts';
 /** Most messages are delivered within this time, so they aren't marked as pending before. */
 const GRACE_MS = 500;
 
-const entries = new KvPrefixMap<DmOutboxEntry>({ prefix: DM_OUTBOX_PREFIX, isOnlyHere: true });
+const entries = new KvPrefixMap<DmOutboxEntry>({ prefix: DM_OUTBOX_PREFIX });
 export const dmDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
 /** The last result of `unsentDmsOf` by conversation, so that it stays the same array while unchanged. */
 const known = new BoundedMap<string, readonly UnsentDm[]>(16);

@@ -13,7 +13,7 @@ test('after the browser has deleted the database, the user is asked immediately 
   setKeyBackupPending(me.pubkey);
   onTestFinished(showScreen(<KeyBackupService />));
   await vi.waitFor(() => {
-    markNewDatabase({ put: () => {} } as unknown as IDBObjectStore); // Unheard until the service has started.
+    markNewDatabase({ put: () => {} } as unknown as IDBObjectStore, true); // Unheard until the service has started.
     expect(document.body.textContent).toContain('back up your secret key');
   });
 });

@@ -1,7 +1,13 @@
 import { Suspense, useEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { hurryKeyBackup, useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
+import {
+  readKeyBackupRemindAt,
+  setKeyBackupPending,
+  useKeyBackupRemindAt,
+} from '#src/accounts/login/key-backup-reminder.ts';
 import { registerSecretKeySaver } from '#src/accounts/login/key-backup.ts';
+import { getLogins } from '#src/accounts/login/logins.ts';
+import { once } from '#src/accounts/login/once.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import { onDatabaseCreated } from '#src/core/store/new-database.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
@@ -18,7 +24,8 @@ export function KeyBackupService() {
   useEffect(() => registerSecretKeySaver(saveSecretKey), []);
   const { user } = useCurrentUser();
   const pubkey = user?.method === 'nsec' ? user.pubkey : undefined;
-  useEffect(() => onDatabaseCreated(() => pubkey && hurryKeyBackup(pubkey)), [pubkey]);
+  // Only once, because on a full disk the database may be created again and again.
+  useEffect(() => onDatabaseCreated(once(makeBackupsDue)), []);
   const remindAt = useKeyBackupRemindAt(pubkey);
   const isSigningUp = useIsSigningUp(user?.pubkey);
   const isDue = useIsPast(remindAt);
@@ -30,6 +37,11 @@ export function KeyBackupService() {
       </Suspense>
     )
   );
+}
+
+/** For when the browser has deleted the database, because the keys may be deleted next. */
+function makeBackupsDue(): void {
+  for (const { pubkey } of getLogins()) if (readKeyBackupRemindAt(pubkey) !== null) setKeyBackupPending(pubkey, 0);
 }
 
 /** Updates when the time has come. */

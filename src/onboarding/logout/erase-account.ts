@@ -1,4 +1,5 @@
 // Removes an account's data from a device that other accounts still use.
+import { forgetLostLogins } from '#src/accounts/login/lost-logins.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvEntry } from '#src/core/contracts/store.ts';
 import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -103,6 +104,7 @@ const idsIn = (name: string): readonly string[] => name.match(/[0-9a-f]{64}/g) ?
 function eraseLocalStorage(pubkey: Pubkey, isOwn: (key: string) => boolean): void {
   const owned = localKeys('').filter(isOwn);
   if (readLocal(APP_CONFIG_CLAIMED_BY_KEY) === pubkey) owned.push(APP_CONFIG_CLAIMED_BY_KEY, APP_CONFIG_STORAGE_KEY);
+  forgetLostLogins((login) => login.pubkey === pubkey);
   for (const key of [...owned, ACCOUNT_EXIT_KEY, LAST_SCREEN_KEY, SHOWN_SIZES_KEY]) writeLocal(key, null);
 }
 

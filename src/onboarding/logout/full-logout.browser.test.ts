@@ -9,6 +9,8 @@ interface TabWindow extends Window {
   store: typeof import('#src/core/store/local-db.ts');
   logout: typeof import('./log-out.ts');
   wipe: typeof import('./owed-wipe.ts');
+  clearing: typeof import('./wipe-after-clearing.ts');
+  created: typeof import('#src/core/store/new-database.ts');
 }
 
 const FILES = {
@@ -18,6 +20,8 @@ const FILES = {
   store: 'core/store/local-db',
   logout: 'onboarding/logout/log-out',
   wipe: 'onboarding/logout/owed-wipe',
+  clearing: 'onboarding/logout/wipe-after-clearing',
+  created: 'core/store/new-database',
 };
 
 const CHANNEL = 'c'.repeat(64);
@@ -116,6 +120,26 @@ test('a wipe that was interrupted is finished once at the next start', async () 
   const signedIn = localStorage.getItem('ostrel:login');
   await (await openTab()).wipe.finishOwedWipe();
   expect(localStorage.getItem('ostrel:login')).toBe(signedIn);
+});
+
+test('if local storage is cleared after the databases, the next page deletes what was restored', async () => {
+  const open = await openTab();
+  await leaveTraces(open);
+  open.clearing.wipeAfterClearing();
+  const cleared = new Promise((resolve) => open.parent.frames[0]?.addEventListener('storage', resolve, { once: true }));
+  const stored = Object.entries(localStorage);
+  localStorage.clear();
+  await cleared;
+  expect(localStorage.getItem('ostrel:owed-wipe')).toBeNull(); // The databases still exist.
+
+  for (const [key, value] of stored) localStorage.setItem(key, value);
+  open.created.markNewDatabase({ put: () => {} } as unknown as IDBObjectStore, true);
+  localStorage.clear();
+  await vi.waitFor(() => expect(localStorage.getItem('ostrel:owed-wipe')).not.toBeNull());
+  open.store.getLocalDb().close();
+  open.frameElement?.remove();
+  await (await openTab()).wipe.finishOwedWipe();
+  expect(await everythingStored()).toEqual({ ...CLEAN, local: { 'ostrel:login': '[]' } });
 });
 
 test('a tab removes what a former account has left in it, even if another tab has wiped the device', async () => {

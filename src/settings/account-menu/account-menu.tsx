@@ -35,6 +35,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { StatusDialog } from '../profile/own/status-part.ts';
+import { useIsKeyUnsaved } from './if-key-unsaved.tsx';
 import { useLeaving } from './use-leaving.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -74,15 +75,14 @@ export interface AccountMenuProps {
   readonly onOpenChange: (isOpen: boolean) => void;
   /** Whether the profile has a name. */
   readonly hasName: boolean;
-  /** Whether the account's key was generated on this device and never backed up. */
-  readonly isKeyUnsaved: boolean;
   readonly otherUsers: readonly LoggedInAccount[];
   readonly onAddAccountClick: () => void;
   readonly 'aria-labelledby': string;
 }
 
 export function AccountMenu(props: AccountMenuProps) {
-  const { button, isOpen, onOpenChange, hasName, isKeyUnsaved, otherUsers, onAddAccountClick } = props;
+  const { button, isOpen, onOpenChange, hasName, otherUsers, onAddAccountClick } = props;
+  const isKeyUnsaved = useIsKeyUnsaved();
   const { formatMessage } = useAppIntl();
   const settings = useContext(SettingsOverlayContext);
   const { open: openPane } = useContext(SettingsNavContext);

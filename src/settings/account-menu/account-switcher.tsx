@@ -3,17 +3,18 @@
 import { ChevronDown } from 'lucide-react';
 import { useContext, useId, useRef, useState } from 'react';
 import { AccountAvatar, AccountName } from '#src/accounts/login/account-avatar.tsx';
-import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 
 const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);
+
+const IfKeyUnsaved = lazyPart('page', async () => (await import('./if-key-unsaved.tsx')).IfKeyUnsaved);
 
 const SET_YOUR_NAME = { id: 'accountSwitcher.setYourName', defaultMessage: 'Set your name' };
 
@@ -36,12 +37,11 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
     setIsReached(false);
     setIsOpen(false);
   };
-  const method = useCurrentUser().user?.method;
-  const isKeyUnsaved = useKeyBackupRemindAt(method === 'nsec' ? currentUser?.pubkey : undefined) !== null;
   if (!currentUser) return null;
   const { pubkey, metadata } = currentUser;
   const hasName = Boolean(metadata?.name || metadata?.display_name);
   const name = hasName ? profileDisplayName(metadata, pubkey) : formatMessage(SET_YOUR_NAME);
+  const dot = <span className="absolute -end-0.5 -top-0.5 size-2 rounded-full bg-primary ring-2 ring-chrome" />;
   return (
     <div className="relative">
       <button
@@ -63,8 +63,12 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
       >
         <span className="relative flex">
           <AccountAvatar account={currentUser} className="size-7" />
-          {((!hasName && !isLoading) || isKeyUnsaved) && (
-            <span className="absolute -end-0.5 -top-0.5 size-2 rounded-full bg-primary ring-2 ring-chrome" />
+          {!hasName && !isLoading ? (
+            dot
+          ) : (
+            <LaterPart>
+              <IfKeyUnsaved>{dot}</IfKeyUnsaved>
+            </LaterPart>
           )}
         </span>
         <span className={isIcon ? 'sr-only' : 'min-w-0 flex-1 truncate text-start'}>
@@ -89,7 +93,6 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
             isOpen={isOpen}
             onOpenChange={setIsOpen}
             hasName={hasName}
-            isKeyUnsaved={isKeyUnsaved}
             otherUsers={otherUsers}
             onAddAccountClick={onAddAccountClick}
           />

@@ -1,7 +1,14 @@
 import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
+import { forgetVaultKey } from '#src/core/vault/vault-key.ts';
 import { type WalletClient, WalletSilence } from './wallet-client.ts';
-import { addConnection, loadConnections, removeConnection, setActiveConnection } from './wallet-connections.ts';
+import {
+  addConnection,
+  leaveLostWallet,
+  loadConnections,
+  removeConnection,
+  setActiveConnection,
+} from './wallet-connections.ts';
 import { payingWallet, walletById } from './wallets.ts';
 
 const PUBKEY = 'ab'.repeat(32);
@@ -54,4 +61,11 @@ test('two connections to the same wallet service have different ids', async () =
   const ids = connections.slice(-2).map((wallet) => payingWallet({ activeConnection: wallet, connections })?.id);
   expect(ids.map((id) => walletById({ activeConnection: undefined, connections }, id)?.id)).toEqual(ids);
   expect(new Set(ids).size).toBe(2);
+});
+
+test('wallets are reported once if the browser has deleted the key that opens them', async () => {
+  await add(link('7'));
+  expect(await leaveLostWallet(PUBKEY)).toBe(false);
+  await forgetVaultKey();
+  expect([await leaveLostWallet(PUBKEY), await leaveLostWallet(PUBKEY)]).toEqual([true, false]);
 });

@@ -2,7 +2,7 @@
 // device and never synced.
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { watchOtherTabsLocal } from '#src/core/local-storage.ts';
+import { readLocal, watchOtherTabsLocal } from '#src/core/local-storage.ts';
 import { accountScopedKey, NWC_ACTIVE_KEY, NWC_CONNECTIONS_KEY } from '#src/core/names/storage-keys.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { number, object, type ShapeValue, text, valueOf } from '#src/core/shapes.ts';
@@ -100,6 +100,17 @@ export const setActiveConnection = (pubkey: string, connectionString: string): P
       ? connectionsWith(before.connections, connectionString)
       : before,
   );
+
+/**
+ * Resolves to `true` once if the browser has deleted the key that opens the account's wallets. Their list stays stored,
+ * because a tab that was frozen meanwhile can restore that key.
+ */
+export async function leaveLostWallet(pubkey: string): Promise<boolean> {
+  const isStored = readLocal(accountScopedKey(NWC_ACTIVE_KEY, pubkey)) !== null;
+  if (!isStored || (await activeOf(pubkey).read()) !== undefined) return false;
+  await activeOf(pubkey).write(undefined);
+  return true;
+}
 
 const connectionsWith = (connections: readonly NwcConnection[], active: string | undefined): WalletConnections => ({
   connections,

@@ -34,7 +34,7 @@ interface StoredDraft extends ComposerDraft {
 
 const EMPTY_DRAFT: ComposerDraft = { content: '', attachments: [] };
 
-export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFIX, isOnlyHere: true });
+export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFIX });
 
 /** The first part of keys for chats without a relay of their own. It is stored on devices and can't change. */
 const NO_RELAY = 'dm';

@@ -18,7 +18,7 @@ import type { ChannelOutboxEntry, SendState } from './types.ts';
 const GRACE_MS = 300;
 const MAX_SETTLED_EARLY = 20_000;
 
-const entries = new KvPrefixMap<ChannelOutboxEntry>({ prefix: CHANNEL_OUTBOX_PREFIX, isOnlyHere: true });
+const entries = new KvPrefixMap<ChannelOutboxEntry>({ prefix: CHANNEL_OUTBOX_PREFIX });
 export const channelDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
 /** Rumors seen on a relay before the stored entries were loaded. */
 const settledEarly = new Set<EventId>();

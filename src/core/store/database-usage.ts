@@ -1,4 +1,5 @@
-import type { KvEntry, KvUsage } from '../contracts/store.ts';
+import type { NostrFilter } from '../contracts/events.ts';
+import type { DbUsage, KvEntry, KvUsage, RumorStore, SarvikDB } from '../contracts/store.ts';
 import { FOLDED_PREFIX } from '../names/kv-prefixes.ts';
 
 /** How much of the key-value store each group of keys uses, in bytes of UTF-8, largest first. */
@@ -32,5 +33,20 @@ function jsonOf(value: unknown): string {
     return JSON.stringify(value) ?? '';
   } catch {
     return '';
+  }
+}
+
+/** The number of events per tenant, without empty tenants and those that can't be counted. */
+export async function tenantUsage(db: SarvikDB): Promise<DbUsage['tenants']> {
+  const ids = (await db.tenantIds()).sort();
+  const counts = await Promise.all(ids.map((id) => countOrZero(db.tenant(id), {})));
+  return ids.map((id, index) => ({ id, rumors: counts[index] ?? 0 })).filter(({ rumors }) => rumors > 0);
+}
+
+export async function countOrZero(store: RumorStore, filter: NostrFilter): Promise<number> {
+  try {
+    return (await store.count([filter])).count;
+  } catch {
+    return 0;
   }
 }

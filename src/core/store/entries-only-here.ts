@@ -1,0 +1,178 @@
+// Copies of the stored entries that neither relays nor other devices have. If the browser deletes the database because
+// the disk is full, an open page stores them again.
+import { getActivePubkey } from '../config/active-account.ts';
+import { readLocal } from '../local-storage.ts';
+import {
+  AWAITED_INBOXES_PREFIX,
+  CHANNEL_MOVES_PREFIX,
+  CHANNEL_OUTBOX_PREFIX,
+  CHANNEL_REKEYS_PREFIX,
+  DATABASE_ID_KEY,
+  DM_OUTBOX_PREFIX,
+  DRAFT_PREFIX,
+  GUESTBOOK_JOIN_PREFIX,
+  LEGACY_DM_OUTBOX_PREFIX,
+  MADE_CHANGES,
+  MINTED_KEYS_PREFIX,
+  NEW_GROUPS_PREFIX,
+  OUTBOX_KEY_PREFIX,
+  RANKED_SWITCH_PREFIX,
+  READ_CUTS_PREFIX,
+  REFOUNDINGS_PREFIX,
+  SETTLE_JOURNALS,
+  SETTLE_MARKS_PREFIX,
+  foldedKey,
+  localBlocksName,
+  longFollowListName,
+  pendingJoinsKey,
+} from '../names/kv-prefixes.ts';
+import { LOCKED_LOGIN_KEY, LOGIN_KEY } from '../names/storage-keys.ts';
+import { restoreVaultKey } from '../vault/restore-vault-key.ts';
+import { keepExisting, type SharedConnection } from './idb.ts';
+import { IndexedDBKvStore, KV } from './indexed-db-kv-store.ts';
+import { getLocalDb } from './local-db.ts';
+import { nextTask } from './next-task.ts';
+
+/** Entries that neither relays nor other devices have. They must be few, because each page has a copy in memory. */
+const ONLY_HERE_PREFIXES: readonly string[] = [
+  DRAFT_PREFIX,
+  // Messages and signed changes that are still to be sent.
+  CHANNEL_OUTBOX_PREFIX,
+  DM_OUTBOX_PREFIX,
+  LEGACY_DM_OUTBOX_PREFIX,
+  AWAITED_INBOXES_PREFIX,
+  OUTBOX_KEY_PREFIX,
+  // Bans and changes of keys in progress, with the new keys, which must be the same for every attempt.
+  READ_CUTS_PREFIX,
+  CHANNEL_REKEYS_PREFIX,
+  REFOUNDINGS_PREFIX,
+  MINTED_KEYS_PREFIX,
+  foldedKey(SETTLE_JOURNALS),
+  SETTLE_MARKS_PREFIX,
+  // Changes that are still to be published.
+  RANKED_SWITCH_PREFIX,
+  GUESTBOOK_JOIN_PREFIX,
+  pendingJoinsKey(''),
+  foldedKey(localBlocksName('')),
+  foldedKey(MADE_CHANGES),
+  foldedKey(longFollowListName('')),
+  NEW_GROUPS_PREFIX,
+  CHANNEL_MOVES_PREFIX,
+];
+
+interface Copy {
+  /** Undefined if the entry was deleted, or is being read. */
+  readonly value: unknown;
+  /** Whether this page made the change while there was no database. */
+  readonly isUnsaved?: boolean;
+}
+
+const RETRY_MS = 1_000;
+
+/** Only browsers delete databases by themselves, so the shells' databases need no copies. */
+export async function keepEntriesOnlyHere(): Promise<void> {
+  const { kv } = getLocalDb();
+  if (kv instanceof IndexedDBKvStore) await new EntriesOnlyHere(kv).load(kv);
+}
+
+export class EntriesOnlyHere {
+  readonly #copies = new Map<string, Copy>();
+  readonly #connection: SharedConnection;
+  /** The same in all tabs that have used this database. */
+  #databaseId: unknown = crypto.getRandomValues(new Uint32Array(2)).join('');
+
+  constructor(kv: IndexedDBKvStore) {
+    this.#connection = kv.attach(this);
+    kv.watch('', (keys) => void this.#readAgain(keys, kv));
+  }
+
+  /** Call it for each change by this page. `value` is undefined for deleted entries. */
+  note(key: string, value: unknown, isUnsaved = false): void {
+    if (isOnlyHere(key)) this.#copies.set(key, { value, isUnsaved });
+  }
+
+  /**
+   * For entries that other tabs have changed. Until they have been read, the copies don't count: a page that was frozen
+   * must not restore what another tab has sent meanwhile.
+   */
+  async #readAgain(keys: readonly string[], kv: IndexedDBKvStore): Promise<void> {
+    const reading = keys.filter(isOnlyHere).map(async (key) => {
+      const before: Copy = { value: undefined };
+      this.#copies.set(key, before);
+      const value = await kv.get(key);
+      if (this.#copies.get(key) === before) this.#copies.set(key, { value });
+    });
+    await Promise.all(reading);
+  }
+
+  /** Adds what earlier pages have stored. */
+  async load(kv: IndexedDBKvStore): Promise<void> {
+    this.#databaseId = await kv.update(DATABASE_ID_KEY, (id) => id ?? this.#databaseId).catch(() => this.#databaseId);
+    const stored = await Promise.all(ONLY_HERE_PREFIXES.map((prefix) => kv.list({ prefix })));
+    for (const { key, value } of stored.flat()) if (!this.#copies.has(key)) this.#copies.set(key, { value });
+  }
+
+  /**
+   * Call it when the browser has closed the connection, as it does when it deletes the database. What a new tab needs is
+   * restored immediately.
+   */
+  reopen(isFirstTry = true): void {
+    const tryAgain = () => this.reopen(false);
+    nextTask(() => {
+      this.#connection.get().catch(({ name }: Error) => {
+        if (name === 'InvalidStateError') return; // The page has closed the database itself.
+        // Fails once while the browser is still deleting, and as long as the disk is full.
+        if (isFirstTry) tryAgain();
+        else setTimeout(tryAgain, RETRY_MS);
+      });
+    });
+  }
+
+  /**
+   * Call it with the new connection, before anything else uses it. If the database still exists, or another tab has
+   * restored it, missing entries were deleted by other tabs, of which a frozen page may not know.
+   */
+  restore(db: IDBDatabase): void {
+    if (!isLoginKept()) return;
+    const transaction = db.transaction(KV, 'readwrite');
+    const kv = transaction.objectStore(KV);
+    const copies = [...this.#copies];
+    const stored = kv.get(DATABASE_ID_KEY);
+    stored.onsuccess = () => {
+      const isLost = stored.result !== this.#databaseId;
+      if (stored.result === undefined) kv.put(this.#databaseId, DATABASE_ID_KEY);
+      for (const [key, { isUnsaved, value }] of copies) {
+        if (isUnsaved && value === undefined) kv.delete(key);
+        else if (isUnsaved) kv.put(value, key);
+        else if (isLost && value !== undefined) kv.add(value, key).onerror = keepExisting;
+      }
+    };
+    // Usually because the disk is full again.
+    const tryAgain = () =>
+      void this.#connection.get().then(
+        (current) => this.restore(current),
+        () => {},
+      );
+    transaction.onabort = () => setTimeout(tryAgain, RETRY_MS);
+    transaction.oncomplete = () => {
+      // From now on, other tabs may change them.
+      for (const [key, copy] of copies) {
+        if (copy.isUnsaved && this.#copies.get(key) === copy) this.#copies.set(key, { value: copy.value });
+      }
+    };
+    void restoreVaultKey();
+  }
+}
+
+const isOnlyHere = (key: string): boolean => ONLY_HERE_PREFIXES.some((prefix) => key.startsWith(prefix));
+
+/**
+ * A full disk leaves local storage alone. If the login is missing there too, the user has logged out or has deleted the
+ * site's data, and nothing may come back.
+ */
+function isLoginKept(): boolean {
+  const account = getActivePubkey();
+  // A new tab that can't open the login has moved it.
+  const stored = [LOGIN_KEY, LOCKED_LOGIN_KEY].map(readLocal);
+  return account !== null && stored.some((logins) => logins?.includes(account));
+}
