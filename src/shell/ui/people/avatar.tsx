@@ -4,7 +4,7 @@ import { createContext, useContext, type ComponentProps, type CSSProperties, typ
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { cn } from '../cn.ts';
 import { isAvatarShape } from './avatar-shape.ts';
-import { useEmojiMask } from './use-emoji-mask.ts';
+import { useEmojiMask } from './emoji-mask.ts';
 import { useFallbackImageSource } from './use-fallback-image-source.ts';
 
 export interface AvatarProps extends ComponentProps<'span'> {

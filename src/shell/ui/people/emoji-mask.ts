@@ -1,5 +1,9 @@
 // Generates masks for avatars from emoji. Each is generated once and shared by all avatars with that emoji.
+import { useSyncExternalStore } from 'react';
 import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { isAvatarShape } from './avatar-shape.ts';
 import { isCanvasReadbackReliable } from './canvas-readback.ts';
 
 const AVATAR_MASK_SIZE = 256;
@@ -14,31 +18,40 @@ const EMOJI_MASK_FONT =
 
 /** Least recently used first. An empty string means that the emoji has no usable mask. */
 const masks = new BoundedMap<string, string>(64);
+const changes = new Listeners();
 let fontLoad: Promise<void> | undefined;
 let fontSettled = false;
 
-/**
- * Returns a PNG data URL or an empty string. Uses the currently available fonts, and calls `onChange` once the emoji font
- * has loaded.
- */
-export function emojiMaskUrl(emoji: string, onChange: () => void): string {
-  const known = masks.get(emoji);
-  if (known === undefined && !isFontReady(emoji)) void loadFont(emoji, onChange);
-  const mask = known ?? makeEmojiMask(emoji);
-  masks.renew(emoji, mask);
+/** Returns a PNG data URL or an empty string. Uses the currently available fonts; see `useEmojiMask`. */
+function emojiMaskUrl(shape: string): string {
+  if (!isAvatarShape(shape)) return '';
+  const known = masks.get(shape);
+  if (known === undefined && !isFontReady(shape)) void loadFont(shape);
+  const mask = known ?? makeEmojiMask(shape);
+  masks.renew(shape, mask);
   return mask;
 }
+
+/** Generates the mask again after the emoji font has loaded. Empty without a shape. */
+export const useEmojiMask = (shape: string | undefined): string =>
+  useSyncExternalStore(
+    subscribe,
+    () => emojiMaskUrl(shape ?? ''),
+    () => '',
+  );
+
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
 function isFontReady(emoji: string): boolean {
   if (fontSettled || typeof document === 'undefined' || !document.fonts?.check) return true;
   return document.fonts.check(EMOJI_MASK_FONT, emoji);
 }
 
-function loadFont(emoji: string, onLoaded: () => void): Promise<void> {
+function loadFont(emoji: string): Promise<void> {
   const settle = () => {
     fontSettled = true;
     masks.clear();
-    onLoaded();
+    changes.notify();
   };
   return (fontLoad ??= document.fonts.load(EMOJI_MASK_FONT, emoji).then(settle, settle));
 }
