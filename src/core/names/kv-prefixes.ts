@@ -135,8 +135,9 @@ export const settleMarksPrefix = (communityId: string, pubkey: string) =>
 /** Older builds kept both for all accounts together. */
 export const formerSettleJournal = (communityId: string) => `${SETTLE_JOURNALS}${communityId}`;
 export const formerSettleMarks = (communityId: string) => `${SETTLE_MARKS_PREFIX}${communityId}:`;
+export const SCRUBS_PREFIX = 't2scrubs:';
 /** An account's messages in deleted channels whose wraps are still on relays, by rumor id. Sealed: contains secrets. */
-export const scrubPrefix = (author: Pubkey) => `t2scrubs:${author}:`;
+export const scrubPrefix = (author: Pubkey) => `${SCRUBS_PREFIX}${author}:`;
 /** Older builds kept them for all accounts together. */
 export const FORMER_SCRUB_PREFIX = 't2scrub:';
 /**

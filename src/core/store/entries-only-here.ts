@@ -19,6 +19,7 @@ import {
   RANKED_SWITCH_PREFIX,
   READ_CUTS_PREFIX,
   REFOUNDINGS_PREFIX,
+  SCRUBS_PREFIX,
   SETTLE_JOURNALS,
   SETTLE_MARKS_PREFIX,
   foldedKey,
@@ -42,6 +43,8 @@ const ONLY_HERE_PREFIXES: readonly string[] = [
   LEGACY_DM_OUTBOX_PREFIX,
   AWAITED_INBOXES_PREFIX,
   OUTBOX_KEY_PREFIX,
+  // Messages that are still to be deleted from relays. The device has already forgotten them.
+  SCRUBS_PREFIX,
   // Bans and changes of keys in progress, with the new keys, which must be the same for every attempt.
   READ_CUTS_PREFIX,
   CHANNEL_REKEYS_PREFIX,

@@ -1,8 +1,9 @@
 import 'fake-indexeddb/auto';
 import { forceCloseDatabase, IDBFactory } from 'fake-indexeddb';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { Pubkey } from '../contracts/ids.ts';
 import { KV_DATABASE, VAULT_DATABASE } from '../names/databases.ts';
-import { DRAFT_PREFIX, outboxKey } from '../names/kv-prefixes.ts';
+import { DRAFT_PREFIX, outboxKey, scrubPrefix } from '../names/kv-prefixes.ts';
 import { ACTIVE_PUBKEY_KEY, LOGIN_KEY, OWED_WIPE_KEY } from '../names/storage-keys.ts';
 
 /** A page that has just been loaded: new modules, the same storage. */
@@ -33,7 +34,8 @@ class Databases extends IDBFactory {
     return request;
   }
 }
-const ACCOUNT = 'a'.repeat(64);
+const ACCOUNT = 'a'.repeat(64) as Pubkey;
+const undeleted = `${scrubPrefix(ACCOUNT)}message`;
 const [sent, unsent, typed] = [`${DRAFT_PREFIX}sent`, outboxKey('unsent'), `${DRAFT_PREFIX}typed`];
 let databases: Databases;
 let local: Map<string, string>;
@@ -59,7 +61,7 @@ test('if the browser deletes the databases, an open page stores again what exist
   const page = await openPage();
   const kv = await page.openKv();
   const sealed = await page.sealSecret('nsec1');
-  for (const key of [sent, typed, 'cursor']) await kv.set(key, 'hello');
+  for (const key of [sent, typed, undeleted, 'cursor']) await kv.set(key, 'hello');
   await kv.delete(sent);
   deleteDatabases();
   for (const name of [KV_DATABASE, VAULT_DATABASE]) databases.refusedOnce.add(name); // The disk is still full.
@@ -76,6 +78,7 @@ test('if the browser deletes the databases, an open page stores again what exist
     { key: 'db:version', value: expect.anything() },
     { key: typed, value: 'hello' },
     { key: unsent, value: 'by an earlier page' },
+    { key: undeleted, value: 'hello' },
   ]);
 });
 

@@ -57,7 +57,7 @@ export async function pushStateKeysByAge(prefix: string): Promise<string[]> {
 }
 
 /** Deletes the oldest keys with a prefix until `keep` are left. */
-export async function trimPushState(prefix: string, keep: number): Promise<void> {
+async function trimPushState(prefix: string, keep: number): Promise<void> {
   await write(async (store) => {
     const keys = await keysByAge(store, prefix);
     for (const key of keys.slice(0, Math.max(0, keys.length - keep))) store.delete(key);

@@ -21,20 +21,28 @@ beforeEach(async () => {
 });
 afterEach(() => network.close());
 
-test('relays that refuse future dates get the changes of a list that another app has dated a year ahead', async () => {
-  const [lax, strict] = network.relays;
-  lax.add(edition({ kind: 3, created_at: nowSeconds() + YEAR_MS / 1_000, tags: [['p', ana]] }));
-  strict.script(REFUSES_FUTURE);
-  const device = await network.openDevice();
-  const followsOn = (relay: typeof lax) => ownTags(newestOn([relay], 3)).map(([, pubkey]) => pubkey);
+test.each([
+  ['a list', 0],
+  ['a long list', 1_000],
+])(
+  'relays that refuse future dates get the changes of %s that another app has dated a year ahead',
+  async (_, count) => {
+    const [lax, strict] = network.relays;
+    const others = Array.from({ length: count }, (__, person) => String(person).padStart(64, '0'));
+    const tags = [...others, ana].map((person) => ['p', person]);
+    lax.add(edition({ kind: 3, created_at: nowSeconds() + YEAR_MS / 1_000, tags }));
+    strict.script(REFUSES_FUTURE);
+    const device = await network.openDevice();
+    const followsOn = (relay: typeof lax) => ownTags(newestOn([relay], 3)).map(([, pubkey]) => pubkey);
 
-  await changeFollow(device, { pubkey: bo, follows: true });
-  expect([followsOn(lax), followsOn(strict)]).toEqual([
-    [ana, bo],
-    [ana, bo],
-  ]);
+    await changeFollow(device, { pubkey: bo, follows: true });
+    expect([followsOn(lax), followsOn(strict)]).toEqual([
+      [...others, ana, bo],
+      [...others, ana, bo],
+    ]);
 
-  lax.script(REFUSES_FUTURE);
-  await changeFollow(device, { pubkey: ana, follows: false });
-  expect([followsOn(strict), await listOutbox()]).toEqual([[bo], []]);
-});
+    lax.script(REFUSES_FUTURE);
+    await changeFollow(device, { pubkey: ana, follows: false });
+    expect([followsOn(strict), await listOutbox()]).toEqual([[...others, bo], []]);
+  },
+);

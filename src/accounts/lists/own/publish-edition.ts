@@ -7,6 +7,7 @@ import { readOutboxRecord } from '#src/core/publish/outbox.ts';
 import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
+import { FOLLOW_LIST_KIND } from '../follows/follow-list.ts';
 import { forgetLongFollowList, keepLongFollowList } from '../follows/long-follow-list.ts';
 import { deliverDatedNow, redatingBy } from './deliver-dated-now.ts';
 import { type Edition, nextEditionDates } from './editions.ts';
@@ -40,8 +41,6 @@ type Keep = (event: NostrEvent) => void | Promise<void>;
 
 const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" };
 const MARK_CHARS = 8;
-/** Its content isn't encrypted: old apps store relays there. */
-const FOLLOW_LIST_KIND = 3;
 
 /**
  * Publishes an edition based on the newest one in this reading. `keep` is called once the edition is safely stored. The
@@ -153,16 +152,21 @@ async function publishDated(
       // The earliest date lets a newer edition on a silent relay win.
       if (isTooLargeError(error)) tooLarge ??= error;
       if (index < dates.length - 1) continue;
-      if (!isPublishQueuedError(error)) throw tooLarge ?? error;
-      const { event } = error;
-      const isNowhere = isComplete && (await isUntaken(event));
+      // A large edition that is refused for its date counts as too large, and hasn't been stored.
+      const isStored = isPublishQueuedError(error);
+      const event = isStored || isTooLargeError(error) ? error.event : undefined;
+      if (!event) throw tooLarge ?? error;
+      const isNowhere = isComplete && (!isStored || (await isUntaken(event)));
       const redating = { ...redatingBy(access.user, event), known: editions };
       const dated = await deliverDatedNow(access.nostr, event, answered, redating);
-      if (!dated) throw error;
-      if (!isNowhere || (await isAheadOnRelays(access, dated))) return event;
+      if (!dated) throw isStored ? error : (tooLarge ?? error);
+      const store = await access.eventStore;
+      if (!isNowhere || (await isAheadOnRelays(access, dated))) {
+        if (!isStored) await Promise.all([store.event(event), keepOnce(event)]);
+        return event;
+      }
       // Only this device has editions dated ahead. They would hide what other devices write from now on.
       await keeping;
-      const store = await access.eventStore;
       const ahead = editions.filter((edition) => edition.created_at > dated.created_at);
       await store.remove([{ ids: [event, ...ahead].map(({ id }) => id) }]);
       await store.event(dated);
@@ -190,6 +194,7 @@ export const versionOf = ({ id, created_at }: Edition): Edition => ({ id, create
 export async function openList({ user }: ListAccess, event: Rumor | undefined): Promise<ListTags | undefined> {
   if (event?.kind === PROFILE_KIND) return { publicTags: event.tags, privateTags: profileTags(event.content) };
   if (event?.kind === FOLLOW_LIST_KIND) {
+    // Its content isn't encrypted: old apps store relays there.
     return { publicTags: event.tags, privateTags: event.content ? [['content', event.content]] : [] };
   }
   const part = await openPrivateTags(event, user.signer, 'own list');

@@ -28,7 +28,13 @@ import { startTestRelay, type RelayScript, type TestRelay } from '../../../../te
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
-import { getOutboxEntry, removeOutboxEntry, unsentOutboxRows, unsignedEditOf } from '../outbox/channel-outbox.ts';
+import {
+  getOutboxEntry,
+  putOutboxEntry,
+  removeOutboxEntry,
+  unsentOutboxRows,
+  unsignedEditOf,
+} from '../outbox/channel-outbox.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
@@ -39,7 +45,7 @@ import type { ChannelSender } from './channel-sender.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import { wasMessageDeleted } from './owed-channel-messages.ts';
 import { retryChannelMessage } from './retry-channel-message.ts';
-import { sendChannelMessage } from './send-channel-message.ts';
+import { sendChannelMessage, unsignedEntryOf } from './send-channel-message.ts';
 
 let relays: [TestRelay, TestRelay];
 let fixture: SenderFixture;
@@ -295,6 +301,34 @@ describe('while the device’s clock is an hour off', () => {
     sendTime();
     await sending;
     expect(fixture.rows().map(hoursAhead)).toEqual([0]);
+  });
+
+  test('a message that has become forbidden once its date is known is shown as failed', async () => {
+    const sending = say('hello');
+    await expect.poll(() => fixture.rows()).toHaveLength(1);
+    await writeDissolvedAt(fixture.community.idHex, 5);
+    sendTime();
+    const { rumorId } = await sending;
+    expect([fixture.rows().length, fixture.shownState(rumorId), relays[0].events]).toEqual([1, 'failed', []]);
+  });
+
+  test('an edit that is sent again replaces the failed one', async () => {
+    const message = {
+      id: 'a'.repeat(64),
+      pubkey: fixture.member.pubkey,
+      kind: 9,
+      content: 'x',
+      created_at: 1,
+      tags: [],
+    };
+    const edit = editOf(message, 'better')!;
+    const sender = fixture.sender();
+    const failed = buildChannelRumor(edit, { channel: fixture.channel, sender: fixture.member.pubkey, ms: 5 });
+    putOutboxEntry({ ...unsignedEntryOf(sender, failed, 5), state: 'failed' });
+    const sending = sendChannelMessage(sender, edit, failed.id);
+    sendTime();
+    await sending;
+    expect(getOutboxEntry(failed.id)).toBeUndefined();
   });
 
   test('messages sent in quick succession keep their order', async () => {

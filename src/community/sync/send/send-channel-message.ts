@@ -63,8 +63,7 @@ export async function sendChannelMessage(
     putOutboxEntry({ ...entry, ...(timeSettled && { isUndated: true }) });
     replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
     if (replaced && replaced !== rumor.id) removeOutboxEntry(replaced);
-    // An undated message may still be rejected.
-    if (!timeSettled) input.onKept?.();
+    input.onKept?.();
   };
   if (timeSettled) {
     if (isKept) show();
@@ -72,7 +71,15 @@ export async function sendChannelMessage(
     // Discarded in the meantime.
     if (isKept && !getOutboxEntry(rumor.id)) return { rumorId: rumor.id };
     const dated = { ...input, ms: sentMs + clockCorrectionMs() - correctionMs, bypassRateLimit: true };
-    return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
+    try {
+      return await sendChannelMessage(sender, dated, isKept ? rumor.id : replaced);
+    } catch (error) {
+      if (!isKept) throw error;
+      // The rules may have changed meanwhile. It is already shown, so it stays as failed.
+      toastUnsigned(error);
+      failOutboxEntry(rumor.id);
+      return { rumorId: rumor.id };
+    }
   }
   if (!isKept) {
     // The editor has closed and deleted messages are hidden, however long the signer takes.
