@@ -181,7 +181,9 @@ test('“Jump to present” moves the keyboard focus to the newest message', asy
     return rowOf('Answer 1.').query() !== null;
   };
   await expect.poll(isAtTop).toBe(true);
-  (page.getByRole('button', { name: 'Jump to present' }).element() as HTMLElement).focus();
+  const jump = page.getByRole('button', { name: 'Jump to present' });
+  await expect.element(jump).toBeVisible();
+  (jump.element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   await expect.element(rowOf('Answer 60.')).toHaveFocus();
 });
@@ -306,7 +308,7 @@ test('aroundMessage can begin a new group and hide messages', async () => {
   ]);
 });
 
-test('an open menu gets no new items, which would move the others under the pointer', async () => {
+test('new items of an open menu don’t move the others under the pointer', async () => {
   const pageWith = (rules: Partial<UserModerationRules>, labels: readonly string[]) => (
     <MemoryRouter initialEntries={['/dm']}>
       <UserModerationContext value={{ actionsFor: () => [], ...rules }}>
@@ -318,11 +320,22 @@ test('an open menu gets no new items, which would move the others under the poin
   );
   const { update } = await renderMessages(pageWith({ reportTo: 'nobody' }, ['Water']));
   await page.getByText(FIRST.content).click({ button: 'right' });
-  await expect.element(page.getByRole('menuitem', { name: 'Water' })).toBeVisible();
+  const water = page.getByRole('menuitem', { name: 'Water' });
+  await expect.element(water).toBeVisible();
+  const placeOf = () => water.element().getBoundingClientRect().top;
+  await Promise.all(
+    page
+      .getByRole('menu')
+      .element()
+      .getAnimations()
+      .map(({ finished }) => finished),
+  );
+  const before = placeOf();
   update(pageWith({}, ['Prune', 'Water']));
+  await expect.element(page.getByRole('menuitem', { name: 'Prune' })).toBeInTheDocument();
+  expect(placeOf()).toBe(before);
   await page.getByRole('menuitem', { name: 'Moderation' }).hover();
   await expect.element(page.getByRole('menuitem', { name: 'Report message' })).toBeVisible();
-  expect(page.getByRole('menuitem', { name: 'Prune' }).elements()).toEqual([]);
 });
 
 test('UserModerationContext provides the moderation actions and the recipient of reports', async () => {

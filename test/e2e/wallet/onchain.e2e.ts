@@ -91,6 +91,8 @@ test('an on-chain zap of 100 dollars needs a second press, and explorers are ask
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   const [own, absent] = [`${network()}/api`, `${network()}/absent`];
+  // Closing the dialog moves back in the history, which would abort the load.
+  await farid.waitForFunction(() => !(history.state as { sarvikBackGuard?: number } | null)?.sarvikBackGuard);
   await farid.goto(`${inject('network').app}/settings#wallet`);
   await farid.getByRole('textbox', { name: 'Add an explorer' }).fill(absent);
   await farid.keyboard.press('Enter');

@@ -3,6 +3,7 @@ import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tansta
 import { useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { publishToEachRelay } from '#src/core/publish/deliver-event.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
@@ -24,12 +25,16 @@ export function useApplyFormKey(community: Community | undefined): ApplyFormKey 
   return useMemo(() => root && deriveApplyFormKey(root), [root]);
 }
 
-/** `null` if no form has been published. */
-export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined, staleTime = FRESH_MS) {
-  const { nostr } = useNostr();
+/**
+ * `null` if no form has been published. With `upkeepMs`, it is read in the background at this interval, and no screen
+ * waits for it.
+ */
+export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined, upkeepMs?: number) {
+  const { nostr: pool } = useNostr();
+  const nostr = upkeepMs === undefined ? pool : patientPool(pool);
   const { user } = useCurrentUser();
   return useQuery({
-    queryKey: ownApplyFormKey(key?.pk),
+    queryKey: [...ownApplyFormKey(key?.pk), ...(upkeepMs === undefined ? [] : ['upkeep'])],
     queryFn: async ({ signal }) => {
       const read = () => fetchApplyForm(nostr, key!.pk, community!.relays, signal);
       // The device that changed the keys may not have moved the form.
@@ -43,7 +48,7 @@ export function useOwnApplyForm(community: Community | undefined, key: ApplyForm
     enabled: community !== undefined && key !== undefined && user !== undefined,
     // A ban changes the key while the user may be editing.
     placeholderData: keepPreviousData,
-    staleTime,
+    staleTime: upkeepMs ?? FRESH_MS,
     // Each attempt can take until the slowest relay times out, and staff should see the error soon.
     retry: 1,
   });

@@ -16,10 +16,16 @@ export interface ActionListProps {
   readonly actions: readonly MessageAction[];
 }
 
-/** The items of a message's menus. Rarely needed actions and moderation have submenus of their own. */
+/**
+ * The items of a message's menus. Rarely needed actions and moderation have submenus of their own. In the first seconds
+ * of a page, some actions become available while the menu is open. They come last, and the menu keeps its height, because
+ * the others must not move under the pointer.
+ */
 export function ActionMenuItems({ actions }: ActionListProps) {
   const { formatMessage } = useAppIntl();
-  const ordinary = useFirstActions(actions.filter(({ advanced, moderation }) => !advanced && !moderation));
+  const all = actions.filter(({ advanced, moderation }) => !advanced && !moderation);
+  const ordinary = useFirstActions(all);
+  const late = all.filter((action) => !ordinary.includes(action));
   const advanced = actions.filter((action) => action.advanced);
   const moderation = actions.filter((action) => action.moderation);
   const [isModerated] = useState(moderation.length > 0);
@@ -37,8 +43,18 @@ export function ActionMenuItems({ actions }: ActionListProps) {
       )}
       {ordinary.length > 0 && isModerated && <DropdownMenuSeparator />}
       {isModerated && <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />}
+      {late.map((action) => (
+        <ActionMenuItem key={action.id} action={action} />
+      ))}
+      {!isModerated && <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />}
+      <span ref={keepHeight} hidden />
     </>
   );
+}
+
+function keepHeight(mark: HTMLElement | null): void {
+  const menu = mark?.closest<HTMLElement>('[role=menu]');
+  if (menu) menu.style.maxHeight = `min(${menu.offsetHeight}px, var(--available-height))`;
 }
 
 interface ActionMenuItemProps {
