@@ -265,8 +265,8 @@ test('a long press opens the message actions, and lifting the finger does not cl
   tap(document.querySelector('.overlay') as Element);
   await pause(100);
   await expect.element(sheet).toBeInTheDocument();
-  // An action that becomes available now must not move the others under the finger.
-  update(draw({ ...message, canModerate: true, onDelete: () => {}, onTogglePin: async () => {} }));
+  // What becomes available or is denied now must not move the actions under the finger.
+  update(draw({ ...message, noReactions: true, canModerate: true, onDelete: () => {}, onTogglePin: async () => {} }));
   await pause(100);
   expect(screen.getByRole('button', { name: 'Pin message' }).elements()).toEqual([]);
   await screen.getByRole('button', { name: 'Moderation' }).click();

@@ -32,12 +32,12 @@ export interface MessageActionSheetProps {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly actions: readonly MessageAction[];
-  /** Undefined if the user may not react. */
   readonly reactions?: MessageReactions | undefined;
+  readonly canReact: boolean;
 }
 
 /** The sheet that a long press on a message opens. */
-export function MessageActionSheet({ open, onOpenChange, actions, reactions }: MessageActionSheetProps) {
+export function MessageActionSheet({ open, onOpenChange, ...content }: MessageActionSheetProps) {
   const { formatMessage } = useAppIntl();
   const isOpening = useOpeningGuard(open);
   const guard = (event: Event) => isOpening() && event.preventDefault();
@@ -49,19 +49,22 @@ export function MessageActionSheet({ open, onOpenChange, actions, reactions }: M
         onPointerDownOutside={guard}
         onInteractOutside={guard}
       >
-        <SheetContent actions={actions} reactions={reactions} onDone={() => onOpenChange(false)} />
+        <SheetContent {...content} onDone={() => onOpenChange(false)} />
       </DrawerContent>
     </Drawer>
   );
 }
 
-interface SheetContentProps extends Pick<MessageActionSheetProps, 'actions' | 'reactions'> {
+interface SheetContentProps extends Omit<MessageActionSheetProps, 'open' | 'onOpenChange'> {
   readonly onDone: () => void;
 }
 
 /** Mounted only while the sheet is open, so its state resets each time. */
-function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
+function SheetContent({ actions, canReact, onDone, ...message }: SheetContentProps) {
   const { formatMessage } = useAppIntl();
+  // If reactions are denied meanwhile, sending one explains that. Without them, a tap would hit another action.
+  const [couldReact] = useState(canReact);
+  const reactions = couldReact || canReact ? message.reactions : undefined;
   const [isPicking, setIsPicking] = useState(false);
   const ordinary = useFirstActions(actions.filter(({ advanced, moderation }) => !advanced && !moderation));
   const advanced = actions.filter((action) => action.advanced);

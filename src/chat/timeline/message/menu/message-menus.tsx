@@ -27,7 +27,8 @@ export function MessageMenus({ message, tools, opened, onShow }: MessageMenusPro
           open={surface === 'sheet'}
           onOpenChange={(open) => onShow(open ? 'sheet' : undefined)}
           actions={actions}
-          reactions={reactions}
+          reactions={message.reactions}
+          canReact={reactions !== undefined}
         />
         {built.dialogs}
       </>
