@@ -5,10 +5,22 @@ import type { MemberTimeout } from '#src/community/protocol/guestbook/types.ts';
 import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { every, nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { muteMicrophone } from '../../controls/mute-microphone.ts';
 import { setVoicePermissionResolver } from '../../signals/permission-resolver.ts';
 import type { VoicePresent } from '../../signals/presence.ts';
 import { watchRoom } from '../room-state.ts';
+import { SILENCED_BY_MODERATOR } from './use-voice-orders.ts';
+
+const MESSAGES = messageDescriptorMap({
+  cantSpeak: { id: 'persistentVoiceRoom.cantSpeak', defaultMessage: "You can't speak in this call." },
+  cantShowVideo: {
+    id: 'persistentVoiceRoom.cantShowVideo',
+    defaultMessage: "You can't share your camera or screen in this call.",
+  },
+});
 
 /** Time-outs expire without an event, so permissions are checked regularly. */
 const CHECK_MS = 15_000;
@@ -27,7 +39,7 @@ export function useCallRights(room: Room | undefined, { channel, control, presen
   useEffect(() => {
     const resolver = () => buildVoicePermissionResolver(control, idHex, isPrivate, timeouts, present, self, nowMs());
     const enforce = () => {
-      if (room && self) switchOff(room, resolver()(self));
+      if (room && self) switchOff(room, resolver()(self), reasonForMute(present, self));
     };
     const check = () => {
       setVoicePermissionResolver(resolver());
@@ -42,10 +54,29 @@ export function useCallRights(room: Room | undefined, { channel, control, presen
   useEffect(() => () => setVoicePermissionResolver(undefined), []);
 }
 
-function switchOff({ localParticipant }: Room, { speak, video }: VoicePermissions): void {
-  if (!speak && localParticipant.isMicrophoneEnabled) void muteMicrophone(localParticipant);
-  if (video) return;
+/** The same text as when the moderator acted, so that the two notices become one. */
+function reasonForMute(present: readonly VoicePresent[], self: Pubkey): MessageDescriptor {
+  const own = present.find(({ author }) => author === self);
+  if (own?.serverDeafened) return SILENCED_BY_MODERATOR.deafened;
+  return own?.serverMuted ? SILENCED_BY_MODERATOR.muted : MESSAGES.cantSpeak;
+}
+
+/** Also tells the user why, because the buttons for the devices stay available. */
+function switchOff(
+  { localParticipant }: Room,
+  { connect, speak, video }: VoicePermissions,
+  whyMuted: MessageDescriptor,
+): void {
+  const { isCameraEnabled, isMicrophoneEnabled, isScreenShareEnabled } = localParticipant;
+  // Members who may no longer join are told so when they leave the call in a moment.
+  const explain = (reason: MessageDescriptor) => connect !== false && toast({ title: translate(reason) });
+  if (!speak && isMicrophoneEnabled) {
+    explain(whyMuted);
+    void muteMicrophone(localParticipant);
+  }
+  if (video || !(isCameraEnabled || isScreenShareEnabled)) return;
+  explain(MESSAGES.cantShowVideo);
   const ignore = () => {}; // Other members ignore it anyway.
-  if (localParticipant.isCameraEnabled) localParticipant.setCameraEnabled(false).catch(ignore);
-  if (localParticipant.isScreenShareEnabled) localParticipant.setScreenShareEnabled(false).catch(ignore);
+  if (isCameraEnabled) localParticipant.setCameraEnabled(false).catch(ignore);
+  if (isScreenShareEnabled) localParticipant.setScreenShareEnabled(false).catch(ignore);
 }

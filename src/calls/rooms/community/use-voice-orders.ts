@@ -12,9 +12,12 @@ import { muteMicrophone } from '../../controls/mute-microphone.ts';
 import type { VoiceDirective } from '../../signals/directives.ts';
 import { onVoiceDirective } from '../../signals/voice-events.ts';
 
-const MESSAGES = messageDescriptorMap({
+/** Why a member can't speak, also when they try later. */
+export const SILENCED_BY_MODERATOR = messageDescriptorMap({
   muted: { id: 'persistentVoiceRoom.directive.muted', defaultMessage: 'A moderator muted you' },
   deafened: { id: 'persistentVoiceRoom.directive.deafened', defaultMessage: 'A moderator deafened you' },
+});
+const MESSAGES = messageDescriptorMap({
   disconnected: {
     id: 'persistentVoiceRoom.directive.disconnected',
     defaultMessage: 'A moderator disconnected you from the call',
@@ -55,7 +58,7 @@ export function useVoiceOrders({ channel, community, control, onLeave, room }: C
     else if (verb === 'move') void move(to, signal);
     else if (verb === 'mute' || verb === 'deafen') {
       if (room) void muteMicrophone(room.localParticipant);
-      toast({ title: translate(verb === 'mute' ? MESSAGES.muted : MESSAGES.deafened) });
+      toast({ title: translate(SILENCED_BY_MODERATOR[verb === 'mute' ? 'muted' : 'deafened']) });
     }
   });
   const { pk } = channel.current.group;

@@ -2,7 +2,6 @@
 // send them a new one automatically.
 import { nowMs, sleep } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { isApprovalOutdated } from '#src/community/admin/apply/application-queue.ts';
 import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
@@ -46,8 +45,7 @@ async function owedRenewals(
   state: ControlState,
   signal: AbortSignal,
 ): Promise<readonly ApplicationQueueEntry[]> {
-  const records = await readApplicationRecords(patientPool(pool), community, form.descriptor, signal);
-  const queue = queueOfStaff(records, state);
+  const queue = queueOfStaff(await readApplicationRecords(pool, community, form.descriptor, signal), state);
   const outdated = queue.filter((entry) => isApprovalOutdated(entry, formKey.pk) && !state.banned.has(entry.applicant));
   if (outdated.length === 0) return [];
   const isEnough = (given: GivenRoots) => outdated.every(({ applicant }) => given.has(applicant));
