@@ -21,7 +21,7 @@ export async function endRevokedLinks(
   const { registriesByCreator } = await newestControlState(access.community);
   const registered = registriesByCreator.get(access.user.pubkey) ?? [];
   const listed = new Set([...registered, ...own.flatMap((link) => linkSignerOf(link) ?? [])]);
-  const { newest } = await newestLinkEvents(access, [...listed]);
+  const { newest } = await newestLinkEvents(access, [...listed], 'later');
   const revoked = new Set<Hex64 | undefined>([...listed].filter((link) => isRevoked(newest.get(link))));
   const tombstones = own.filter((link) => revoked.has(linkSignerOf(link))).map(inviteTombstoneOf);
   // The device stores them first. If no relay accepts them now, the next read of the list publishes them.

@@ -1,4 +1,5 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RequestTurn } from '#src/core/contracts/relay.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
@@ -23,11 +24,12 @@ interface LinkEvents {
 export async function newestLinkEvents(
   { community, pool }: Pick<InviteAccess, 'community' | 'pool'>,
   signers: readonly Hex64[],
+  turn?: RequestTurn,
 ): Promise<LinkEvents> {
   if (signers.length === 0) return { newest: new Map(), isComplete: true };
   const filter = { kinds: [INVITE_BUNDLE_KIND], authors: signers, '#d': [''] };
-  const timeoutMs = RELAY_TIMEOUT_MS;
-  const { answered, events } = await queryRelaySet(pool, community.relays, [filter], undefined, { timeoutMs });
+  const options = { timeoutMs: RELAY_TIMEOUT_MS, turn };
+  const { answered, events } = await queryRelaySet(pool, community.relays, [filter], undefined, options);
   if (answered.length === 0) throw new Error(NO_ANSWER);
   const heads = await Promise.all(signers.map(readBundleHead));
   const oldestFirst = [...events, ...heads.flatMap((head) => head ?? [])].toSorted((a, b) => newerFirst(b, a));
