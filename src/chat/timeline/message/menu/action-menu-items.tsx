@@ -47,7 +47,7 @@ export function ActionMenuItems({ actions }: ActionListProps) {
         <ActionMenuItem key={action.id} action={action} />
       ))}
       {!isModerated && <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />}
-      <span ref={keepHeight} hidden />
+      <span ref={keepHeight} />
     </>
   );
 }
