@@ -72,7 +72,7 @@ export const syncDmIndex = (access: SettingsDocAccess): Promise<void> =>
       const event = await signAt(createdAt);
       const sending = deliverToAccountRelays(pool, store, event, answered, {
         label: LABEL,
-        known: events,
+        known: [...events, ...stored],
         signAt,
         inheritPendingTargets: false,
       });

@@ -29,7 +29,8 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
     const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
     const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
     if (answered.length === 0) throw new Error('No account relay answered');
-    const { entries, heads } = await readGifDocs(context, [...events, ...(await store.query(filters))]);
+    const known = [...events, ...(await store.query(filters))];
+    const { entries, heads } = await readGifDocs(context, known);
     // A new edition would overwrite its entries.
     if (heads[0] && !heads[0].entries) throw new Error('The newest favourite GIFs could not be decrypted');
     await mergeFavoriteGifEntries(pubkey, entries);
@@ -49,7 +50,7 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
       const event = await signAt(createdAtSecs);
       await deliverToAccountRelays(pool, store, event, answered, {
         label: 'GIF favorites',
-        known: events,
+        known,
         signAt,
         inheritPendingTargets: false,
       }).catch(async (error: unknown) => {

@@ -8,6 +8,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
 import { deleteOutboxRecord, enqueueOutbox, passOnOutboxRecord, signedCopyForRetry } from '#src/core/publish/outbox.ts';
+import { isDateRefused } from '#src/core/publish/publish-event.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-timeout.ts';
 import { resultOf, sendToEach } from '#src/core/publish/publish-to-relay-set.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
@@ -23,7 +24,8 @@ import {
   readLongFollowList,
 } from '#src/accounts/lists/follows/long-follow-list.ts';
 import { refusedBlockLists } from '#src/accounts/lists/mutes/refused-block-lists.ts';
-import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
+import { deliverDatedNow, redatingBy } from '#src/accounts/lists/own/deliver-dated-now.ts';
+import { nextEditionSecs, pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { allKeyrings, settingsKeyForEvent } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND, isSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
@@ -110,7 +112,7 @@ export async function copySetup(
 
 interface SentRecord {
   readonly event: NostrEvent;
-  /** The relays that lacked it. Not those that are too small, if a keeper has it. */
+  /** The relays that lacked it. Not those that have it with an earlier date, or are too small if a keeper has it. */
   readonly needing: readonly RelayUrl[];
   /** Those that still lack it. */
   readonly refusing: readonly RelayUrl[];
@@ -118,11 +120,12 @@ interface SentRecord {
 }
 
 async function sendRecord(
-  { pool, user }: SetupAccess,
+  access: SetupAccess,
   { event, relays }: MissingRecord,
   held: ReadonlyMap<RelayUrl, readonly NostrEvent[]>,
   keepers: readonly RelayUrl[],
 ): Promise<SentRecord> {
+  const { pool, user } = access;
   await enqueueOutbox(event, undefined, relays).catch(() => {}); // The record is also sent directly.
   // Doesn't wait for relays that have just failed to answer.
   const present = relays.filter((url) => held.has(url));
@@ -148,9 +151,40 @@ async function sendRecord(
     else if (holders.length === 0 && isTooLong) await keepLongFollowList(event, relays);
   }
   const isKept = holders.some((url) => keepers.includes(url));
-  const needing = isKept ? relays.filter((url) => !tooSmall.includes(url)) : relays;
+  const early = rejected.filter((_, at) => isDateRefused(errors[at]));
+  const redated = await deliverRedated(access, event, early, held, isKept);
+  const spared = isKept ? [...redated, ...tooSmall] : redated;
+  const needing = relays.filter((url) => !spared.includes(url));
   const refusing = needing.filter((url) => !accepted.includes(url));
   return { event, needing, refusing, isTooLong };
+}
+
+/**
+ * For relays that have refused a list because it is dated ahead. Resolves to those that now have it with an earlier date.
+ */
+async function deliverRedated(
+  { pool, user }: SetupAccess,
+  event: NostrEvent,
+  refusing: readonly RelayUrl[],
+  held: ReadonlyMap<RelayUrl, readonly NostrEvent[]>,
+  isKept: boolean,
+): Promise<readonly RelayUrl[]> {
+  // Devices identify editions of relay lists and settings, and would take another one for a change.
+  if ([RELAY_LIST_KIND, APP_DATA_KIND].includes(event.kind)) return [];
+  const editionOn = (url: RelayUrl) => pickNewestReplaceable(held.get(url) ?? [], event.pubkey, event.kind);
+  const lacking = refusing.filter((url) => !isSameList(editionOn(url), event));
+  const holding = refusing.filter((url) => !lacking.includes(url));
+  // Without a keeper, other devices may have changed an edition with an earlier date, which this would replace.
+  if (lacking.length === 0 || !isKept) return holding;
+  const known = lacking.flatMap((url) => editionOn(url) ?? []);
+  const dated = await deliverDatedNow(pool, event, lacking, { ...redatingBy(user, event), known });
+  return dated ? refusing : holding;
+}
+
+function isSameList(a: NostrEvent | undefined, b: NostrEvent): boolean {
+  // The proof of work (NIP-13) depends on the date.
+  const tagsOf = ({ tags }: NostrEvent) => JSON.stringify(tags.filter(([name]) => name !== 'nonce'));
+  return a?.content === b.content && tagsOf(a) === tagsOf(b);
 }
 
 const recordFor = (relays: readonly RelayUrl[], event: NostrEvent): MissingRecord[] =>

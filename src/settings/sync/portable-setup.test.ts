@@ -5,6 +5,7 @@ import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { followListPubkeys } from '#src/accounts/lists/follows/follow-list.ts';
+import { REFUSES_FUTURE, YEAR_MS } from '#src/accounts/lists/own/account-device.fixture.ts';
 import { changeList, evenIfQueued, repairList } from '#src/accounts/lists/own/change-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { relayTagUrls } from '#src/accounts/lists/own/list-tags.ts';
@@ -18,6 +19,7 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import { syncCommunityList } from '#src/community/sync/list/sync-community-list.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { selfStateRelays } from '#src/core/config/account-relays.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
@@ -260,6 +262,19 @@ test('a relay that is gone can be left once a new one has taken the long follow 
   expect(followListPubkeys(newestOn(three, FOLLOWS))).toHaveLength(1_500);
   await publishRelayList(device, entriesOf(two, three));
   expect(device.settings.getConfig().relayMetadata.relays).toEqual(entriesOf(two, three));
+});
+
+test('a follow list dated a year ahead is signed once for a new relay that refuses such dates', async () => {
+  const list = relayListOf(one);
+  const ahead = edition(FOLLOWS, [['p', 'friend']], { created_at: nowSeconds() + YEAR_MS / 1_000 });
+  at(one).add(list, ahead);
+  at(two).script(REFUSES_FUTURE);
+  const device = await openDevice(list);
+  const signEvent = vi.spyOn(user.signer, 'signEvent');
+  await publishRelayList(device, entriesOf(one, two));
+  await publishRelayList(device, entriesOf(two));
+  expect(newestOn(two, FOLLOWS)?.tags).toEqual(ahead.tags);
+  expect(signEvent.mock.calls.filter(([{ kind }]) => kind === FOLLOWS)).toHaveLength(1);
 });
 
 test('publishRelayList rejects if another device has changed the relay list', async () => {

@@ -291,33 +291,39 @@ test('a list that only a lost relay accepted stays whole, and can be shortened',
   expect(await listOutbox()).toEqual([]);
 });
 
-test.each<[string, RelayScript, (RelayScript | undefined)?]>([
-  ['is gone', { down: true }],
-  ['has become too small', {}],
-  ['was busy and is too small', {}, { refuseEvents: 'rate-limited: slow down' }],
-])('a long list stays whole if its relay %s, and another device changes the short one', async (_, script, before) => {
-  const [former, small] = network.relays;
-  const refuseEvents = ({ tags }: NostrEvent) => (tags.length > 850 ? 'invalid: event too large' : undefined);
-  for (const relay of network.relays) {
-    relay.add(longList(800));
-    relay.script({ refuseEvents });
-  }
-  former.script({ refuseEvents, ...script });
-  if (script.down) loseRelay(former);
-  const device = await network.openDevice();
-  const known = longList(1_500, 2_000);
-  await (await device.eventStore).event(known);
-  if (before) for (const relay of network.relays) relay.script(before);
-  await changeFollow(device, { pubkey: known.tags[0]![1]!, follows: false });
-  if (before) for (const relay of network.relays) relay.script({ refuseEvents });
+test.each<[string, number, RelayScript, readonly string[]]>([
+  ['is gone', 1_500, { down: true }, ['']],
+  ['has become too small', 1_500, {}, ['']],
+  ['was busy and is too small', 1_500, {}, ['rate-limited: slow down']],
+  ['is busy when the list has nearly been shortened enough', 880, {}, ['', 'rate-limited: slow down']],
+])(
+  'a long list stays whole if its relay %s, and another device changes the short one',
+  async (_, length, script, answers) => {
+    const [former, small] = network.relays;
+    const refuseEvents = ({ tags }: NostrEvent) => (tags.length > 850 ? 'invalid: event too large' : undefined);
+    for (const relay of network.relays) {
+      relay.add(longList(800));
+      relay.script({ refuseEvents });
+    }
+    former.script({ refuseEvents, ...script });
+    if (script.down) loseRelay(former);
+    const device = await network.openDevice();
+    const known = longList(length, 2_000);
+    await (await device.eventStore).event(known);
+    for (const [at, busy] of answers.entries()) {
+      if (busy) for (const relay of network.relays) relay.script({ refuseEvents: busy });
+      await changeFollow(device, { pubkey: known.tags[at]![1]!, follows: false });
+      if (busy) for (const relay of network.relays) relay.script({ refuseEvents });
+    }
 
-  const theirs = edition({ kind: 3, created_at: nowSeconds() + 5, tags: [...longList(800).tags, ['p', ana]] });
-  small.add(theirs);
-  expect(await repairList(device, 3, theirs)).toBe(true);
-  const follows = new Set([...known.tags.slice(1).map(([, person]) => person), ana]);
-  expect(new Set((await loadFollowList(device)).pubkeys)).toEqual(follows);
-  expect(await readLongFollowList(pubkey)).toMatchObject({ created_at: theirs.created_at + 1 });
-});
+    const theirs = edition({ kind: 3, created_at: nowSeconds() + 5, tags: [...longList(800).tags, ['p', ana]] });
+    small.add(theirs);
+    expect(await repairList(device, 3, theirs)).toBe(true);
+    const follows = new Set([...known.tags.slice(answers.length).map(([, person]) => person), ana]);
+    expect(new Set((await loadFollowList(device)).pubkeys)).toEqual(follows);
+    expect(await readLongFollowList(pubkey)).toMatchObject({ created_at: theirs.created_at + 1 });
+  },
+);
 
 test.each(['no, thanks', 'invalid: event too large'])(
   'changeFollow asks the signer only once if a relay answers "%s" to a long list, and another is silent',

@@ -8,7 +8,7 @@ import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts'
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
 import { FOLLOW_LIST_KIND } from '../follows/follow-list.ts';
-import { forgetLongFollowList, keepLongFollowList } from '../follows/long-follow-list.ts';
+import { forgetLongFollowList, keepLongFollowList, readLongFollowList } from '../follows/long-follow-list.ts';
 import { deliverDatedNow, redatingBy } from './deliver-dated-now.ts';
 import { type Edition, nextEditionDates } from './editions.ts';
 import { type ListTag, valuesOf } from './list-tags.ts';
@@ -115,9 +115,11 @@ export async function publishMarked(
   } catch (error) {
     if (!isPublishQueuedError(error)) throw error;
     const { event } = error;
+    if (!(await isUntaken(event))) await forgetLongFollowList(event.pubkey);
     // The relays were busy, and may still refuse it because of its length.
-    if (isLargeEvent(event) && (await isUntaken(event))) await keepLongFollowList(event, reading.answered);
-    else await forgetLongFollowList(event.pubkey);
+    else if (isLargeEvent(event) || (await readLongFollowList(event.pubkey))) {
+      await keepLongFollowList(event, reading.answered);
+    }
     throw error;
   }
 }

@@ -24,7 +24,7 @@ import { ancestryOf, shortId } from './ancestry.ts';
 import { copyLegacySettingsDocs } from './copy-legacy-settings-docs.ts';
 import { legacySettingsDocTag } from './legacy-settings-docs.ts';
 import { readSettingsDocVersions, type SettingsDocVersion } from './read-settings-doc.ts';
-import { type SettingsDocAccess, writeSettingsDoc } from './write-settings-doc.ts';
+import { type SettingsDocAccess, signSettingsDoc, writeSettingsDoc } from './write-settings-doc.ts';
 
 let network: AccountNetwork;
 beforeEach(async () => {
@@ -183,7 +183,7 @@ test('a new edition is dated one second after the edition it is based on', async
   expect(second?.event.created_at).toBe(1_001);
 });
 
-test('relays that refuse future dates get the changes of settings that are dated a year ahead', async () => {
+test('settings dated a year ahead reach relays that refuse such dates, and hide no changes of other devices', async () => {
   const [lax, strict] = network.relays;
   const access = await setUp();
   strict.script(REFUSES_FUTURE);
@@ -193,7 +193,18 @@ test('relays that refuse future dates get the changes of settings that are dated
   // In the same second, only a later date replaces what the relay has.
   for (const word of ['a', 'b', 'c', 'd', 'e', 'f'])
     await writeSettingsDoc(access, 'metadata', () => ({ mutedWords: [word] }));
-  const written = await writeSettingsDoc(access, 'metadata', () => ({ mutedWords: ['rain'] }));
+  const theirs: NostrEvent[] = [];
+  const receive = async (createdAtSecs: number) => {
+    theirs.push(await signSettingsDoc(access.keys.keyring!.settings.metadata, {}, createdAtSecs, []));
+    await access.store.event(theirs.at(-1)!);
+  };
+  const written = await writeSettingsDoc(access, 'metadata', () => ({ mutedWords: ['rain'] }), {
+    onSigned: ({ event }) => receive(event.created_at - 1),
+  });
+  await receive(nowSeconds() + 30);
+  const known = await readSettingsDocVersions({ ...access, ...user }, 'metadata');
+  expect(known.map(({ event }) => event.id)).toEqual(expect.arrayContaining(theirs.map(({ id }) => id)));
+
   lax.clear();
   let found: readonly SettingsDocVersion[] = [];
   await writeSettingsDoc({ ...(await openDevice()), keys: access.keys }, 'metadata', (editions) => {

@@ -95,7 +95,7 @@ export function writeSettingsDoc(
     noteMissedRelays(user.pubkey, relays, answered);
     await deliverToAccountRelays(pool, store, event, answered, {
       label: `${name} settings`,
-      known: events,
+      known: editions.map((edition) => edition.event),
       signAt: (secs) => signSettingsDoc(key, doc, secs, [shortId(event.id), ...ancestry]),
       beforePublish: () => onSigned?.(version),
       // An earlier edition may still be waiting for relays that weren't read now.
