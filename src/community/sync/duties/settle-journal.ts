@@ -25,7 +25,7 @@ export interface SettleRun {
 export class SettleJournal {
   readonly #name: string;
   readonly #marksPrefix: string;
-  /** What older builds have left there doesn't name an account, so it counts for each. */
+  /** Entries of older builds don't name an account, so they count for each. */
   readonly #formerName: string;
   readonly #formerMarksPrefix: string;
   /** The changes that the current run follows up. */

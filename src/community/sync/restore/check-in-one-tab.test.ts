@@ -1,7 +1,12 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { deviceMs } from '#src/core/clock.ts';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { checkInOneTab } from './check-in-one-tab.ts';
+import { CommunityRestorer, startRestoring } from './start-restoring.ts';
+
+type Surroundings = ReturnType<Parameters<typeof startRestoring>[1]>;
 
 const MINUTE_MS = 60_000;
 
@@ -20,6 +25,25 @@ test('checkInOneTab checks once a day even if no visit lasts a minute, and at th
     await vi.advanceTimersByTimeAsync(59 * MINUTE_MS);
   }
   expect(visits).toEqual([25, 26, 51]);
+});
+
+test('an account that is used for a minute a day restores what it has written, although another is used more', async () => {
+  const [often, rarely] = ['1', '2'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
+  const checked = new Set<Pubkey>();
+  const run = vi.spyOn(CommunityRestorer.prototype, 'run').mockImplementation(async ({ me }) => {
+    checked.add(me);
+    return deviceMs() + 20 * MINUTE_MS;
+  });
+  onTestFinished(() => run.mockRestore());
+  for (let hour = 0; hour < 72; hour++) {
+    const me = hour % 24 === 12 ? rarely : often;
+    setActivePubkey(me);
+    const end = startRestoring('c'.repeat(64) as CommunityId, () => ({ me }) as Surroundings);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    end();
+    await vi.advanceTimersByTimeAsync(59 * MINUTE_MS);
+  }
+  expect(checked).toEqual(new Set([often, rarely]));
 });
 
 test('checkInOneTab repeats the check in one tab, also after a failure, until the other takes over', async () => {

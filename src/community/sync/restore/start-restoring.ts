@@ -1,4 +1,5 @@
 import { deviceMs } from '#src/core/clock.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
@@ -16,7 +17,8 @@ type Surroundings = Omit<RestoreContext, 'control' | 'signal'>;
 /** Maintains what the account has written in a community. `now`: returns the current data. */
 export function startRestoring(idHex: CommunityId, now: () => Surroundings | undefined): Release {
   const restorer = new CommunityRestorer(idHex);
-  return checkInOneTab(idHex, (signal) =>
+  // Separately for each account on this device, because each restores what it has written itself.
+  return checkInOneTab(`${idHex} ${getActivePubkey()}`, (signal) =>
     // Limits relay requests to one community at a time.
     runSerialByKey('restoring', async () => {
       await forgetOldLosses();

@@ -46,6 +46,6 @@ export function requireAllowed({ channel, state, user }: ChannelSender, input: C
   }
 }
 
-/** Of media that a text only links to, nothing but the address and the type is known. */
+/** Media that a text only links to have a tag too, but just with their address and type. */
 const isAttachment = ([name, ...entries]: readonly string[]): boolean =>
   name === 'imeta' && entries.some((entry) => !/^(url|m) /.test(entry));

@@ -40,7 +40,13 @@ export async function retryChannelMessage(sender: ChannelSender, rumorId: EventI
   // Messages under an old key aren't read, and an undated one needs a date, so this creates a new message.
   const { content, kind, tags } = row;
   const extraTags = tags.filter(([name]) => !MADE_BY_SENDING.has(name));
-  await sendChannelMessage(sender, { content, kind, extraTags, bypassRateLimit: true }, rumorId);
+  // A second click must not send it twice.
+  channelDeliveries.begin(rumorId);
+  try {
+    await sendChannelMessage(sender, { content, kind, extraTags, bypassRateLimit: true }, rumorId);
+  } finally {
+    channelDeliveries.end(rumorId);
+  }
   // It is shown as failed and can be discarded.
   await withdrawMessage(community.idHex, channel.idHex, rumorId).catch(() => {});
 }

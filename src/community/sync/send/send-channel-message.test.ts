@@ -512,7 +512,8 @@ describe('a failed message from before the channel got a new key', () => {
   test('is sent again as a new message with its attachments', async () => {
     const rumorId = await failOne();
     const sender = rotated();
-    await retryChannelMessage(sender, rumorId);
+    // A double click.
+    await Promise.all([retryChannelMessage(sender, rumorId), retryChannelMessage(sender, rumorId)]);
     expect(fixture.rows()).toMatchObject([{ content: 'old', epoch: 1n }]);
     expect(getOutboxEntry(rumorId)).toBeUndefined();
     await expect.poll(() => relays[0].events).toHaveLength(1);

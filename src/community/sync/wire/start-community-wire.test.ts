@@ -3,7 +3,7 @@ import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { sleep, steadyMs } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset, sleep, steadyMs } from '#src/core/clock.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -118,11 +118,17 @@ test('messages that two relays send after an absence are shown once and stored',
   expect(texts().toSorted()).toEqual(wraps.map((_, age) => `${age}`).toSorted());
 });
 
-test('a message notifies once, even if a history read has stored it first', async () => {
+test.each([
+  ['', 0],
+  [' and the clock was an hour ahead when the page opened', 3_600],
+])('a message notifies once, even if a history read has stored it first%s', async (_, aheadSecs) => {
+  setClockOffset(-aheadSecs * 1000);
+  onTestFinished(resetClockOffset);
   const input = channelInput();
   followStreams({ channels: [input], planes: [] });
   await expect.poll(() => relays.every(({ received }) => received.some(([type]) => type === 'REQ'))).toBe(true);
-  const wraps = [await write('read before'), await write('new')];
+  const at = nowSeconds();
+  const wraps = [await write('read before', { at }), await write('new', { at })];
   await ingestChannelMessages(general.communityIdHex, await openChatBatch(wraps.slice(0, 1), input.channel));
   markPlaneWrapsSeen([wraps[0]!.id]);
   for (const relay of relays) relay.add(...wraps);

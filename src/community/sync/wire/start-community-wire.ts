@@ -1,5 +1,5 @@
 // Handles what the live subscription delivers for the account's communities.
-import { nowMs, sleep } from '#src/core/clock.ts';
+import { nowMs, onClockCorrected, sleep } from '#src/core/clock.ts';
 import { activeSinceSecs } from '#src/core/config/active-account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -53,7 +53,7 @@ export function followStreams(streams: FollowedStreams): void {
 
 export function startCommunityWire(self: Pubkey): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const startSecs = activeSinceSecs();
+  let startSecs = activeSinceSecs();
   let isOpen = true;
   const waitingFor = (streams: StreamIndex) =>
     new WaitingWraps(
@@ -94,6 +94,10 @@ export function startCommunityWire(self: Pubkey): Release {
     timer = setTimeout(() => void openParked(addressesOf(index), take).catch(() => {}), PARKED_WAIT_MS);
   };
   const releases = [
+    // Relay time may only be known later.
+    onClockCorrected((byMs) => {
+      startSecs += Math.round(byMs / 1000);
+    }),
     registerWireHandler('streams', {
       accepts: ({ kind, pubkey }) =>
         GIFT_WRAP_KINDS.has(kind) && (index.channelByPk.has(pubkey) || index.planeByPk.has(pubkey)),

@@ -24,7 +24,7 @@ const SPARED_SECS = 3_600;
 
 export const guestbookCursors = new ReadPositions<GuestbookCursor>({
   nameOf: planeReadName,
-  newestOf: ({ cursor, wholeAt = 0 }) => Math.max(cursor, wholeAt),
+  newestOf: ({ cursor, pass, wholeAt = 0 }) => Math.max(cursor, pass?.began ?? 0, wholeAt),
   parse: parseGuestbookCursor,
 });
 

@@ -14,6 +14,7 @@ import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { controlWriteKey, wrapControlEdition } from '../wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
+import { guestbookCursors, nextGuestbookCursor, planGuestbookPass } from './guestbook-cursor.ts';
 import { readControlPlane, readGuestbookPlane } from './read-planes.ts';
 
 const DAY_MS = 86_400_000;
@@ -89,3 +90,16 @@ test.each(['control', 'guestbook'] as const)(
     expect(await loadPlaneRumors(community.idHex, plane)).toHaveLength(2);
   },
 );
+
+test('a read of a long guestbook that was interrupted while the clock was hours ahead starts over', async () => {
+  onTestFinished(resetClockOffset);
+  const answer = { relays: [], askedMs: 0, isStored: true };
+  const interrupt = () => nextGuestbookCursor(undefined, planGuestbookPass(undefined, nowSeconds()), 5);
+  for (const aheadMs of [0, DAY_MS / 4]) {
+    setClockOffset(aheadMs);
+    await guestbookCursors.advance(`ahead by ${aheadMs}`, answer, interrupt);
+  }
+  setClockOffset(0);
+  expect(await guestbookCursors.load('ahead by 0')).toBeDefined();
+  expect(await guestbookCursors.load(`ahead by ${DAY_MS / 4}`)).toBeUndefined();
+});

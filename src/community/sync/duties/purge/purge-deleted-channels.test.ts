@@ -55,6 +55,21 @@ async function purge({ pubkey, sk } = fixture.member): Promise<void> {
   await purgeDeletedChannels(access, community, await foldControlFromStore(community), sk);
 }
 
+/** Another account on this device. */
+async function addAccount() {
+  const other = newMember();
+  const logins = [other, fixture.member].map(({ pubkey, sk }) => ({
+    id: pubkey,
+    type: 'nsec',
+    pubkey,
+    data: { nsec: nsecEncode(sk) },
+  }));
+  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(logins) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await loadLogins();
+  return other;
+}
+
 const keptRows = async () =>
   (await queryChannelPage(fixture.community.idHex, fixture.channel.idHex, { limit: 9 })).length;
 /** How many of the member's messages each relay stores. */
@@ -89,17 +104,7 @@ test('a deleted channel leaves the device once all relays agree, and each relay 
 });
 
 test('if another account purges a deleted channel first, the author still deletes their messages from relays', async () => {
-  const { member } = fixture;
-  const other = newMember();
-  const logins = [other, member].map(({ pubkey, sk }) => ({
-    id: pubkey,
-    type: 'nsec',
-    pubkey,
-    data: { nsec: nsecEncode(sk) },
-  }));
-  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(logins) });
-  onTestFinished(() => void vi.unstubAllGlobals());
-  await loadLogins();
+  const other = await addAccount();
   await writeChannel({});
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
   await writeChannel({ deleted: true });
@@ -147,7 +152,11 @@ test('a deleted channel leaves the device although one relay has been down for a
   expect(await keptRows()).toBe(0);
 });
 
-test('an unsent message to a deleted channel is removed from the outbox', async () => {
+test.each([
+  ['its author', async () => fixture.member],
+  ['another account', addAccount],
+])('an unsent message to a deleted channel is removed from the outbox when %s purges it', async (_, accountOf) => {
+  const account = await accountOf();
   await writeChannel({});
   for (const relay of relays) relay.script({ refuseEvents: 'error: busy' });
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
@@ -155,7 +164,7 @@ test('an unsent message to a deleted channel is removed from the outbox', async 
   await expect.poll(waiting).toEqual(['failed']);
   for (const relay of relays) relay.script();
   await writeChannel({ deleted: true });
-  await purge();
+  await purge(account);
   expect(waiting()).toEqual([]);
 });
 

@@ -124,9 +124,9 @@ async function purgeDeletedChannel(
 ): Promise<ChannelPurge> {
   const rows = await queryChannelPage(idHex, channelIdHex, { limit: MAX_ROWS });
   if (rows.length === 0) return { removed: 0, uploads: [], queued: 0 };
-  await dropUnsent(me, channelIdHex);
   // The accounts on this device share its copy of the channel, so this is the last chance for all of them.
   const accounts = accountsHere(me);
+  await dropUnsent(accounts, channelIdHex);
   const own = rows.filter(({ author }) => accounts.includes(author));
   let queued = 0;
   for (const { author, epoch, rumorId } of own) {
@@ -148,9 +148,10 @@ const accountsHere = (me: Pubkey): [active: Pubkey, ...others: Pubkey[]] => [
 ];
 
 /** Queued and unconfirmed messages would otherwise be sent to relays again. */
-async function dropUnsent(me: Pubkey, channelId: ChannelId): Promise<void> {
+async function dropUnsent(accounts: readonly Pubkey[], channelId: ChannelId): Promise<void> {
   await outboxReady();
-  for (const entry of outboxEntriesOf(me)) if (entry.channelIdHex === channelId) removeOutboxEntry(entry.rumorId);
+  const entries = accounts.flatMap(outboxEntriesOf);
+  for (const entry of entries) if (entry.channelIdHex === channelId) removeOutboxEntry(entry.rumorId);
 }
 
 async function forgetRows(
