@@ -25,7 +25,7 @@ import { awaitInbox, watchAwaitedInboxes } from '#src/dm/send/await-inbox.ts';
 import type { DmDelivery } from '#src/dm/send/types.ts';
 import { satsOf } from '#src/wallet/amounts.ts';
 import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
-import { countUnsentMessages, discardUnsentMessages, sendLastWords } from './last-words.ts';
+import { countUnsentMessages, discardUnsentMessages, NOTHING_UNSENT, sendLastWords } from './last-words.ts';
 
 let network: AccountNetwork;
 beforeEach(async () => {
@@ -35,11 +35,14 @@ afterEach(() => network.close());
 
 const blocks = edition({ kind: 10_000, tags: [['p', 'a'.repeat(64)]] });
 
-const nothing = { messages: 0, seeksReaders: false, hasChanges: false, owesKeys: false, isPaying: false };
+const place = { communityIdHex: 'c0'.repeat(32) as CommunityId, channelIdHex: 'c1'.repeat(32) as ChannelId, kind: 9 };
+const texts = { content: 'better not', tags: [], ms: 1, createdAt: 1, epoch: '1', relays: [] };
+const rumorId = 'e1'.repeat(32) as EventId;
+const failToSend = () => putOutboxEntry({ ...place, ...texts, rumorId, viewer: pubkey, state: 'failed' }, false);
 
 test.each([
-  ['no relay can be reached', [true, true], { ...nothing, hasChanges: true }],
-  ['one relay is available', [false, true], nothing],
+  ['no relay can be reached', [true, true], { ...NOTHING_UNSENT, hasChanges: true }],
+  ['one relay is available', [false, true], NOTHING_UNSENT],
 ])('sendLastWords sends pending changes regardless of their next retry: %s', async (_, down, unsent) => {
   const { nostr, relays } = await network.openDevice();
   network.relays.forEach((relay, at) => relay.script({ down: down[at] === true }));
@@ -51,11 +54,11 @@ test.each([
 });
 
 test.each([
-  ['another account', 'b'.repeat(64), true],
-  ['another login of the same account', pubkey, false],
+  ['another account', 'b'.repeat(64), { ...NOTHING_UNSENT, hasChanges: true, messages: 1 }],
+  ['another login of the same account', pubkey, NOTHING_UNSENT],
 ])(
-  'sendLastWords checks for unpublished settings if the device also has %s',
-  async (_, other, hasChanges) => {
+  'sendLastWords reports unsent messages and settings only if they would be lost: the device also has %s',
+  async (_, other, unsent) => {
     const { nostr } = await network.openDevice();
     const logins = [pubkey, other].map((owner, id) => ({
       id: String(id),
@@ -64,8 +67,12 @@ test.each([
       data: null,
     }));
     localStorage.setItem(LOGIN_KEY, JSON.stringify(logins));
-    onTestFinished(() => localStorage.removeItem(LOGIN_KEY));
-    expect(await sendLastWords(nostr, pubkey, settingsOf({ mutedWords: ['spoiler'] }))).toMatchObject({ hasChanges });
+    failToSend();
+    onTestFinished(async () => {
+      localStorage.removeItem(LOGIN_KEY);
+      await discardUnsentMessages(pubkey);
+    });
+    expect(await sendLastWords(nostr, pubkey, settingsOf({ mutedWords: ['spoiler'] }))).toEqual(unsent);
   },
   20_000,
 );
@@ -128,11 +135,8 @@ test('sendLastWords rejects if the device can’t read its data', async () => {
 
 test('a discarded unsent message is deleted from the outbox and the community’s store', async () => {
   await network.openDevice();
-  const entry = { communityIdHex: 'c0'.repeat(32) as CommunityId, channelIdHex: 'c1'.repeat(32) as ChannelId, kind: 9 };
-  const texts = { content: 'better not', tags: [], ms: 1, createdAt: 1, epoch: '1', relays: [] };
-  const rumorId = 'e1'.repeat(32) as EventId;
-  putOutboxEntry({ ...entry, ...texts, rumorId, viewer: pubkey, state: 'failed' }, false);
-  const store = communityStore(entry.communityIdHex);
+  failToSend();
+  const store = communityStore(place.communityIdHex);
   await store.event({ id: rumorId, pubkey, created_at: 1, kind: 9, tags: [], content: texts.content });
   expect(await countUnsentMessages(pubkey)).toBe(1);
   await discardUnsentMessages(pubkey);

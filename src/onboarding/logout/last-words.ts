@@ -41,6 +41,14 @@ export interface Unsent {
   readonly isPaying: boolean;
 }
 
+export const NOTHING_UNSENT: Unsent = {
+  messages: 0,
+  seeksReaders: false,
+  hasChanges: false,
+  owesKeys: false,
+  isPaying: false,
+};
+
 const TIMEOUT_MS = 5_000;
 const POLL_MS = 200;
 
@@ -59,13 +67,13 @@ export async function sendLastWords(
     sendOutboxNow(nostr, TIMEOUT_MS),
   ]);
   const logins = await readStoredLogins().catch(getLogins);
-  // Another login of the same account sends them later.
-  const isLastLogin = logins.filter((login) => login.pubkey === pubkey).length < 2;
+  // Another login of the same account finishes it later.
+  if (logins.filter((login) => login.pubkey === pubkey).length > 1) return NOTHING_UNSENT;
   const areEventsOnlyHere = (await hasUntakenEvents(pubkey)) || (await readLongFollowList(pubkey)) !== undefined;
   return {
     messages: await countUnsentMessages(pubkey),
-    seeksReaders: isLastLogin && (await isAwaitingInboxes(pubkey)),
-    hasChanges: isLastLogin && (!areSettingsSaved || areEventsOnlyHere),
+    seeksReaders: await isAwaitingInboxes(pubkey),
+    hasChanges: !areSettingsSaved || areEventsOnlyHere,
     owesKeys,
     isPaying: await isPaymentOpen(pubkey),
   };

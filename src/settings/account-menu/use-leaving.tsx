@@ -12,6 +12,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import {
   countUnsentMessages,
   discardUnsentMessages,
+  NOTHING_UNSENT,
   sendLastWords,
   type Unsent,
 } from '#src/onboarding/logout/last-words.ts';
@@ -22,8 +23,6 @@ import { UnsentDialog } from './unsent-dialog.tsx';
 const SENDING_MS = 2_000;
 /** Usually there is nothing to wait for, and the dialog must not flash up. */
 const PATIENCE_MS = 400;
-
-const NOTHING: Unsent = { messages: 0, seeksReaders: false, hasChanges: false, owesKeys: false, isPaying: false };
 
 const isNothing = (unsent: Unsent | 'unknown'): boolean =>
   unsent !== 'unknown' && Object.values(unsent).every((left) => !left);
@@ -57,7 +56,7 @@ export function useLeaving(onLeave: () => void) {
     let isSending = true;
     void sleep(PATIENCE_MS).then(() => isSending && isWanted() && setQuestion({ nextLoginId }));
     // The user must be able to leave even if the device can't read its data. Switching accounts loses nothing.
-    const unsent = await asking.catch(() => (nextLoginId ? NOTHING : 'unknown'));
+    const unsent = await asking.catch(() => (nextLoginId ? NOTHING_UNSENT : 'unknown'));
     isSending = false;
     if (!isWanted()) return undefined;
     return isNothing(unsent) ? go(nextLoginId) : setQuestion({ unsent, nextLoginId });
@@ -87,5 +86,5 @@ async function findWaiting(nostr: RelayPool, pubkey: Pubkey): Promise<Unsent> {
     ({ account, refusedAt, relay, relays = nostr.writeRelays }) =>
       account === pubkey && !relay && !refusedAt && relays.some((url) => isRelayInUse(url, nostr.writeRelays)),
   );
-  return { ...NOTHING, messages, hasChanges };
+  return { ...NOTHING_UNSENT, messages, hasChanges };
 }
