@@ -26,8 +26,8 @@ export function useApplyFormKey(community: Community | undefined): ApplyFormKey 
 }
 
 /**
- * `null` if no form has been published. With `upkeepMs`, it is read in the background at this interval, and no screen
- * waits for it.
+ * `null` if no form has been published. `upkeepMs`: how long the form counts as current for work in the background, for
+ * which no screen waits.
  */
 export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined, upkeepMs?: number) {
   const { nostr: pool } = useNostr();

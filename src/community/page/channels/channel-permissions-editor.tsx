@@ -197,9 +197,9 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
             onChange={(rule) => setRule(selected, rule)}
           />
         </section>
-        {error && <ErrorLine>{error}</ErrorLine>}
         {isSlow && <RankedChangeProgress {...{ planned, published }} />}
         <ChromeDialogFooter className="relative bottom-0 bg-[hsl(var(--chrome))] py-2 before:absolute before:inset-x-0 before:bottom-full before:h-4 before:bg-linear-to-t before:from-[hsl(var(--chrome))] tall:sticky">
+          {error && <ErrorLine className="basis-full">{error}</ErrorLine>}
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.close)}
           </Button>

@@ -78,6 +78,9 @@ class MovingCommunity {
   }
 }
 
+/** Fixed, so that each run tries the same histories. `STORM_SEED=8 npx vitest run …` tries others. */
+const SEED = Number(process.env['STORM_SEED'] ?? 7);
+
 /** Only earlier members remember removed ranks and the dates of bans. */
 function seen({ roster, ...state }: ControlState): string {
   const roles = roster.roles.map((role) => ({ ...role, position: undefined }));
@@ -106,7 +109,7 @@ test.each([
       const expected = seen(moving.newcomer);
       for (const state of moving.oldMembers) expect(seen(state)).toBe(expected);
     }),
-    { numRuns: 100 },
+    { numRuns: 100, seed: SEED },
   );
 });
 

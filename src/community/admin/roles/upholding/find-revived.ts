@@ -17,6 +17,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { guestbookCoalesceOptions } from '#src/community/sync/control/guestbook-context.ts';
 import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
+import { waitForHistories } from '#src/community/sync/history/wait-for-histories.ts';
 import { deletedMessageIds } from '#src/community/sync/rows/deleted-message-ids.ts';
 import type { ChatRowRules } from '#src/community/sync/rows/types.ts';
 import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
@@ -37,10 +38,15 @@ interface RolesChange {
   readonly after: ControlState;
 }
 
+/** How long a new device may take to read the channels. */
+const LONGEST_READ_MS = 10_000;
+
 /** What counts before the change and not after it, as far as this account may do the same. */
 export async function findRevived(change: RolesChange): Promise<RevivedModeration> {
   const staff = staffConcerned(change);
   if (staff.length === 0) return { messages: [], kicks: [], timeouts: [] };
+  const channelIds = buildCommunityChannelList(change.community, change.before).map(({ idHex }) => idHex);
+  await waitForHistories(channelIds, AbortSignal.timeout(LONGEST_READ_MS));
   const [messages, entries] = await Promise.all([findMessages(change, staff), findEntries(change, new Set(staff))]);
   return { messages, ...entries };
 }

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, sleep } from '#src/core/clock.ts';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
@@ -19,6 +19,8 @@ import { foldControlFromStore } from '#src/community/sync/control/fold-control.t
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/owner-device.fixture.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { setChannelHistoryContext } from '#src/community/sync/history/channel-contexts.ts';
+import { resetScopeCursor } from '#src/community/sync/history/update-scope-cursor.ts';
 import { outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { arrangeChannels } from '../../channels/arrange-channels.ts';
@@ -172,6 +174,17 @@ test('a change waits while the page is still loading the question', async () => 
   expect(ask).toHaveBeenCalled();
 });
 
+test('on a new device, a change waits until the channels have been read', async () => {
+  onTestFinished(setChannelHistoryContext(CHANNEL_ID, {} as never));
+  const ask = await answer('undo');
+  const change = setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
+  await sleep(500);
+  await moderate(1);
+  await resetScopeCursor(CHANNEL_ID, 'read');
+  await change;
+  expect(ask).toHaveBeenCalledWith({ messages: 1, kicks: 1, timeouts: 1 });
+});
+
 test('if two roles are taken from a moderator in quick succession, the user is asked before the last one', async () => {
   const access = accessOf(owner);
   const other = await createRole(access, { name: 'other', color: 0, permissions: P.MANAGE_MESSAGES });
@@ -221,6 +234,26 @@ test.each<[string, (access: CommunityAccess) => Promise<unknown>]>([
   await expect(change(access)).rejects.toThrow('You cancelled this change.');
   expect(ask).toHaveBeenCalledWith({ messages: 2, kicks: 0, timeouts: 0 });
   expect(await state()).toMatchObject({ categories, channels, roster });
+});
+
+test('items also stay removed if the signer takes longer than the change waits for it', async () => {
+  await moderate(3);
+  await answer('keep');
+  const access = accessOf(owner);
+  const { signer } = access.user;
+  const sign = signer.signEvent.bind(signer);
+  let approve = () => {};
+  const approval = new Promise<void>((resolve) => (approve = resolve));
+  const slow = vi.spyOn(signer, 'signEvent').mockImplementationOnce((event) => approval.then(() => sign(event)));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const change = setMemberRoles(access, { member: moderator.pubkey, change: () => [] });
+  await expect.poll(() => slow).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(15_000);
+  await change;
+  approve();
+  const deletions = [{ kinds: [DELETION_KIND], authors: [owner.pubkey] }];
+  await expect.poll(() => communityStore(device.community.idHex).query(deletions)).toHaveLength(1);
 });
 
 test('5,000 deletions are signed again in 13 events', async () => {

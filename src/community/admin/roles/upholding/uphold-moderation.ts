@@ -95,7 +95,8 @@ async function upholdModeration(access: EditAccess, preview: Preview): Promise<v
   // The change was made for the old ones, and could restore a right that has just been revoked.
   const { roster } = await newestControlState(access.community);
   if (!isSame(roster, before.roster)) throw new Error(translate(TEXTS.outdated));
-  if (answer === 'keep') await inTime((signal) => signAnew(access, keeper, before, revived, signal));
+  // With a slow signer or relay, this continues after the change.
+  if (answer === 'keep') await inTime(() => signAnew(access, keeper, before, revived));
 }
 
 /** Waits for it, because the page may still be loading the question. */
@@ -141,7 +142,6 @@ async function signAnew(
   { sender }: ModerationKeeper,
   state: ControlState,
   { kicks, messages, timeouts }: RevivedModeration,
-  signal: AbortSignal,
 ): Promise<void> {
   const authority = grantCitation(state, community.id, user.pubkey);
   const publish = (entry: Parameters<typeof publishGuestbookEntry>[3]) =>
@@ -158,7 +158,6 @@ async function signAnew(
     ),
   ];
   for (const step of steps) {
-    if (signal.aborted) return;
     // One that fails doesn't hold up the others.
     await step().catch((error: unknown) => syncLog('control', `not kept: ${reasonOf(error)}`));
   }
