@@ -1,4 +1,5 @@
 import type { KvStore } from '../contracts/store.ts';
+import { isDatabaseLost } from '../store/new-database.ts';
 
 export interface ChunkedIdLogOptions {
   readonly prefix: string;
@@ -54,6 +55,7 @@ export class ChunkedIdLog {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (!this.#loaded) return;
+    if (isDatabaseLost()) this.#openIds = [];
     const { chunkIds, keepChunks } = this.#options;
     while (this.#openIds.length > 0) {
       const chunk = this.#openIds.slice(0, chunkIds);

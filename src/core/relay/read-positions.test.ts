@@ -48,3 +48,16 @@ test('ReadPositions keeps a position that is only ahead of a clock that has stil
   });
   expect(await positions.load('now')).toBe(position);
 });
+
+test('ReadPositions keeps a position that is ahead of the clock as long as the device is offline', async () => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const position = nowSeconds() + 3_600;
+  await openPositions().advance('offline', answer, () => position);
+  for (const [onLine, expected] of [
+    [false, position],
+    [true, undefined],
+  ]) {
+    vi.stubGlobal('navigator', { onLine });
+    expect(await openPositions().load('offline')).toBe(expected);
+  }
+});

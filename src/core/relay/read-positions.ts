@@ -1,10 +1,11 @@
 // Remembers how far relays have been read, so that the next read only asks for the rest. An answer can turn out to be
 // incomplete after it was used, storing it can fail, and the clock can have been ahead. All readers need the same care
 // then, so only this file stores their positions.
-import { nowSeconds, onClockCorrected } from '../clock.ts';
+import { isClockMeasured, nowSeconds, onClockCorrected } from '../clock.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { SerialTasks } from '../run-serial-by-key.ts';
 import { deleteFolded, readFolded, writeFolded } from '../store/fold-cache.ts';
+import { isDatabaseLost } from '../store/new-database.ts';
 import { relayTimeSettled } from './relay-clock.ts';
 import { areAnswersRefuted, onAnswersRefuted } from './relay-logins.ts';
 
@@ -36,6 +37,8 @@ export class ReadPositions<Position> {
   readonly #turns = new SerialTasks();
   /** By relay and scope, the position before this page read the relay. */
   readonly #before = new Map<string, Map<string, Position | undefined>>();
+  /** By scope, the positions that aren't stored because the database was lost. */
+  readonly #unstored = new Map<string, Position | undefined>();
 
   constructor(setup: PositionSetup<Position>) {
     this.#setup = setup;
@@ -72,14 +75,18 @@ export class ReadPositions<Position> {
     const { nameOf, newestOf = () => 0, parse = (value) => value as Position | undefined } = this.#setup;
     return this.#turns.run(scope, async () => {
       const name = nameOf(scope);
-      const found = parse(await readFolded(name));
+      const stored = parse(await readFolded(name));
+      const found = isDatabaseLost() && this.#unstored.has(scope) ? this.#unstored.get(scope) : stored;
       const isAhead = () => found !== undefined && newestOf(found) > nowSeconds() + AHEAD_SECS;
       // Until relay time is known, the present clock may be the one that is wrong.
       if (isAhead()) await relayTimeSettled();
+      // Offline, it stays unknown. But then nothing is read either, so the position can stay.
+      const isUnclear = !isClockMeasured() && globalThis.navigator?.onLine === false;
       // Positions from a clock that was ahead are removed, because they would count again once their time has come.
-      const position = move(isAhead() ? undefined : found);
+      const position = move(isAhead() && !isUnclear ? undefined : found);
       if (position === found) return position;
-      await (position === undefined ? deleteFolded(name) : writeFolded(name, position));
+      if (isDatabaseLost()) this.#unstored.set(scope, position);
+      else await (position === undefined ? deleteFolded(name) : writeFolded(name, position));
       return position;
     });
   }
@@ -108,6 +115,7 @@ export class ReadPositions<Position> {
     registerExitReset(`read positions ${nameOf('')}`, () => {
       for (const release of releases) release();
       this.#before.clear();
+      this.#unstored.clear();
     });
   }
 }

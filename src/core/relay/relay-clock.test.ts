@@ -49,10 +49,11 @@ test.each([
 });
 
 test.each([
-  ['agrees with', 1_000, true],
-  ['contradicts', 10_000, false],
-])('a single relay that %s the device clock settles the time: %s ms ahead, %s', async (_, aheadMs, isMeasured) => {
-  relaysAhead(aheadMs);
+  ['a single relay that agrees with', [1_000], true],
+  ['a single relay that contradicts', [10_000], false],
+  ['a relay on the same device, against two others, that agrees with', [0, HOUR_MS, HOUR_MS], false],
+])('%s the device clock settles the time: %j ms ahead, %s', async (_, aheadMs, isMeasured) => {
+  relaysAhead(...aheadMs);
   await syncRelayClock(RELAYS);
   expect([clockOffsetMs(), isClockMeasured()]).toEqual([0, isMeasured]);
 });

@@ -127,10 +127,10 @@ async function measureAhead(relays: readonly string[]): Promise<number | undefin
   if (getDesktopShell()?.httpDate || isNativePlatform()) {
     const answers = await Promise.all(relays.slice(0, MAX_RELAYS).map(relayClockSample));
     const samples = answers.filter((sample) => sample !== undefined);
-    // One relay is too few to correct the clock, but enough to confirm it.
+    // One relay is too few to correct the clock, but enough to confirm it, unless as many others contradict.
     const knownAheadMs = nowMs() - steadyMs();
-    const isConfirmed = samples.some((sample) => Math.abs(sample - knownAheadMs) <= CLOCK_AGREEMENT_MS);
-    return medianOffset(samples) ?? (isConfirmed ? knownAheadMs : undefined);
+    const agreeing = samples.filter((sample) => Math.abs(sample - knownAheadMs) <= CLOCK_AGREEMENT_MS);
+    return medianOffset(samples) ?? (agreeing.length * 2 > samples.length ? knownAheadMs : undefined);
   }
   const origin = globalThis.location?.origin ?? '';
   return /^https?:/.test(origin) ? relayClockSample(`${origin}/?clock=${deviceMs().toString(36)}`) : undefined;

@@ -497,10 +497,13 @@ export class RelayConnection implements RelayClient {
     if (arrival === 'awaited') return true;
     this.#turns.heard();
     if (arrival === 'late') return false;
+    // Any user of an honest relay can store an event that is too long, and link to it. So it counts no more than what the
+    // relay has sent before it.
+    const junkChars = Math.min(chars, this.#turns.acceptedChars(subscriptionId) ?? chars);
     // Without this event the answer has a gap, and readers would take it for complete.
     const requests = this.#turns.answered(subscriptionId);
     this.#failRequests(new Error(`${this.url} sends more than was requested`), (each) => requests.includes(each));
-    this.#link.noteJunk(chars);
+    this.#link.noteJunk(junkChars);
     return false;
   }
 

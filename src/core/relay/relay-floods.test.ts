@@ -32,6 +32,7 @@ const openSocket: OpenSocket = () => {
 };
 
 const yes = () => true;
+const no = () => false;
 /** A link that is always wanted. */
 function openLink() {
   const frames: string[] = [];
@@ -101,9 +102,9 @@ test('connect and reconnect open no socket while a flooding relay is paused', as
 });
 
 const AUTHOR = 'b'.repeat(64);
-const notes = (kind: number) =>
-  Array.from({ length: 50 }, (_, at) => {
-    const rumor = { pubkey: AUTHOR, created_at: at, kind, tags: [], content: LONG.slice(0, 100_000) };
+const notes = (kind: number, length = 50, content = LONG.slice(0, 100_000)) =>
+  Array.from({ length }, (_, at) => {
+    const rumor = { pubkey: AUTHOR, created_at: at, kind, tags: [], content };
     return { ...rumor, id: getEventHash(rumor), sig: '' };
   });
 
@@ -113,7 +114,17 @@ test.each([
   ['events for an unknown request', true, '7', notes(1)],
   ['requested events', false, '1', notes(1)],
   ['events for a request that was just aborted', false, '1', notes(1), 'leave'],
-  ['more than the request allows', false, '1', notes(1), 'stay', {}, () => false],
+  ['more than the request allows', false, '1', notes(1), 'stay', {}, no],
+  ['a linked event that is too long', false, '1', notes(1, 1, LONG + LONG), 'stay', {}, no],
+  [
+    'long events until no more are accepted',
+    true,
+    '1',
+    notes(1, 2, LONG + LONG),
+    'stay',
+    {},
+    vi.fn<() => boolean>(no).mockReturnValueOnce(true),
+  ],
   ['what is older than requested', false, '1', notes(1), 'stay', { since: 1_000 }],
   ['much before its socket is lost', false, '1', notes(1), 'cut'],
 ] as const)('a relay that sends %s is disconnected: %s', async (...row) => {

@@ -40,6 +40,8 @@ interface Message<Request> {
   /** The longest time since this message was sent in which the relay has sent nothing at all. */
   silentMs: number;
   isAnswered: boolean;
+  /** The length of all accepted events. */
+  acceptedChars: number;
   /** The relay has closed it. */
   isClosed: boolean;
   timer?: ReturnType<typeof setTimeout>;
@@ -162,7 +164,14 @@ export class RequestTurns<Request extends TurnRequest> {
   weigh(name: string, chars: number): Arrival {
     const message = this.#messages.get(name);
     if (!message) return steadyMs() - (this.#ended.get(name) ?? -Infinity) > LATE_MS ? 'unwanted' : 'late';
-    return message.accepts.some((accepts) => !accepts || accepts(chars)) ? 'awaited' : 'unwanted';
+    if (!message.accepts.some((accepts) => !accepts || accepts(chars))) return 'unwanted';
+    message.acceptedChars += chars;
+    return 'awaited';
+  }
+
+  /** How much the relay has sent of an answer; undefined if nobody has asked for it. */
+  acceptedChars(name: string): number | undefined {
+    return this.#messages.get(name)?.acceptedChars;
   }
 
   /** The requests that a frame with this subscription id belongs to. */
@@ -325,6 +334,7 @@ export class RequestTurns<Request extends TurnRequest> {
       stallMs,
       silentMs: 0,
       isAnswered: false,
+      acceptedChars: 0,
       isClosed: false,
     };
     for (const request of requests) {

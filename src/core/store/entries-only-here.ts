@@ -32,6 +32,7 @@ import { restoreVaultKey } from '../vault/restore-vault-key.ts';
 import { keepExisting, type SharedConnection } from './idb.ts';
 import { IndexedDBKvStore, KV } from './indexed-db-kv-store.ts';
 import { getLocalDb } from './local-db.ts';
+import { setDatabaseLost } from './new-database.ts';
 import { nextTask } from './next-task.ts';
 
 /** Entries that neither relays nor other devices have. They must be few, because each page has a copy in memory. */
@@ -81,8 +82,8 @@ export async function keepEntriesOnlyHere(): Promise<void> {
 export class EntriesOnlyHere {
   readonly #copies = new Map<string, Copy>();
   readonly #connection: SharedConnection;
-  /** The same in all tabs that have used this database. */
-  #databaseId: unknown = crypto.getRandomValues(new Uint32Array(2)).join('');
+  /** All tabs that use this database know it. A tab that restores the database extends it. Undefined until `load`. */
+  #databaseId: string | undefined;
 
   constructor(kv: IndexedDBKvStore) {
     this.#connection = kv.attach(this);
@@ -110,7 +111,9 @@ export class EntriesOnlyHere {
 
   /** Adds what earlier pages have stored. */
   async load(kv: IndexedDBKvStore): Promise<void> {
-    this.#databaseId = await kv.update(DATABASE_ID_KEY, (id) => id ?? this.#databaseId).catch(() => this.#databaseId);
+    // As long as it is unknown, the database doesn't count as deleted.
+    const databaseId = await kv.update(DATABASE_ID_KEY, (id) => id ?? randomDigits()).catch(() => undefined);
+    this.#databaseId = databaseId as string | undefined;
     const stored = await Promise.all(ONLY_HERE_PREFIXES.map((prefix) => kv.list({ prefix })));
     for (const { key, value } of stored.flat()) if (!this.#copies.has(key)) this.#copies.set(key, { value });
   }
@@ -120,6 +123,7 @@ export class EntriesOnlyHere {
    * restored immediately.
    */
   reopen(isFirstTry = true): void {
+    if (isFirstTry) setDatabaseLost(this.#databaseId !== undefined && isLoginKept()); // Until `restore` knows.
     const tryAgain = () => this.reopen(false);
     nextTask(() => {
       this.#connection.get().catch(({ name }: Error) => {
@@ -140,10 +144,14 @@ export class EntriesOnlyHere {
     const transaction = db.transaction(KV, 'readwrite');
     const kv = transaction.objectStore(KV);
     const copies = [...this.#copies];
-    const stored = kv.get(DATABASE_ID_KEY);
+    const stored: IDBRequest<string | undefined> = kv.get(DATABASE_ID_KEY);
+    const knownId = this.#databaseId;
     stored.onsuccess = () => {
-      const isLost = stored.result !== this.#databaseId;
-      if (stored.result === undefined) kv.put(this.#databaseId, DATABASE_ID_KEY);
+      const isLost = knownId === undefined || !stored.result?.startsWith(knownId);
+      if (knownId !== undefined) {
+        setDatabaseLost(stored.result !== knownId);
+        if (stored.result === undefined) kv.put(knownId + randomDigits(), DATABASE_ID_KEY);
+      }
       for (const [key, { isUnsaved, value }] of copies) {
         if (isUnsaved && value === undefined) kv.delete(key);
         else if (isUnsaved) kv.put(value, key);
@@ -166,6 +174,8 @@ export class EntriesOnlyHere {
     void restoreVaultKey();
   }
 }
+
+const randomDigits = (): string => crypto.getRandomValues(new Uint32Array(2)).join('');
 
 const isOnlyHere = (key: string): boolean => ONLY_HERE_PREFIXES.some((prefix) => key.startsWith(prefix));
 

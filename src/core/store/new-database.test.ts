@@ -6,6 +6,9 @@ import { KV_DATABASE, VAULT_DATABASE } from '../names/databases.ts';
 import { DRAFT_PREFIX, outboxKey, scrubPrefix } from '../names/kv-prefixes.ts';
 import { ACTIVE_PUBKEY_KEY, LOGIN_KEY, OWED_WIPE_KEY } from '../names/storage-keys.ts';
 
+const ANSWER = { relays: [], askedMs: 0, isStored: true };
+const SEEN_IDS = { prefix: 'seen:', idChars: 1, chunkIds: 10, keepChunks: 2, flushMs: 0 };
+
 /** A page that has just been loaded: new modules, the same storage. */
 async function openPage() {
   vi.resetModules();
@@ -18,7 +21,11 @@ async function openPage() {
     await keepEntriesOnlyHere();
     return getLocalDb().kv;
   };
-  return { openKv, openSecret, sealSecret, restoreVaultKey, isDatabaseNew };
+  const { ReadPositions } = await import('../relay/read-positions.ts');
+  const { ChunkedIdLog } = await import('../relay/chunked-id-log.ts');
+  const positions = new ReadPositions<number>({ nameOf: (scope) => `position:${scope}` });
+  const seen = new ChunkedIdLog(() => getLocalDb().kv, SEEN_IDS);
+  return { openKv, openSecret, sealSecret, restoreVaultKey, isDatabaseNew, positions, seen };
 }
 
 class Databases extends IDBFactory {
@@ -53,6 +60,10 @@ function deleteDatabases(isFull = false): void {
   const { connections } = databases;
   globalThis.indexedDB = databases = new Databases();
   databases.isFull = isFull;
+  closeConnections(connections);
+}
+
+function closeConnections(connections = databases.connections): void {
   for (const connection of connections) forceCloseDatabase(connection as never); // It is typed as a class.
 }
 
@@ -82,6 +93,37 @@ test('if the browser deletes the databases, an open page stores again what exist
   ]);
 });
 
+test.each([
+  ['deletes the databases', deleteDatabases, undefined, [undefined, []]],
+  ['only closes the connections', closeConnections, 1, [2, ['a', 'b']]],
+])('if the browser %s, the next page continues to read relays where the database ends', async (...row) => {
+  const [, interrupt, before, since] = row;
+  const { openKv, positions, seen } = await openPage();
+  await Promise.all([openKv(), seen.load()]);
+  const readTo = (position: number) => positions.advance('relay', ANSWER, () => position);
+  seen.add('a');
+  seen.flush();
+  await readTo(1);
+  interrupt();
+  await vi.waitFor(async () => expect(await positions.load('relay')).toBe(before));
+  await readTo(2);
+  seen.add('b');
+  seen.flush();
+  expect(await positions.load('relay')).toBe(2);
+
+  const next = await openPage();
+  expect([await next.positions.load('relay'), await next.seen.load()]).toEqual(since);
+});
+
+test('a page that can’t open the database at first stores how far it reads relays afterwards', async () => {
+  databases.isFull = true;
+  const { openKv, positions } = await openPage();
+  await openKv();
+  databases.isFull = false;
+  await positions.advance('relay', ANSWER, () => 1);
+  expect(await (await openPage()).positions.load('relay')).toBe(1);
+});
+
 test('a page that comes back late restores nothing that another tab has changed, but what it wrote itself', async () => {
   const late = await (await openPage()).openKv();
   for (const key of [sent, typed]) await late.set(key, 'old');
@@ -104,9 +146,8 @@ test('if the browser has only closed the connection, an entry that another tab h
   onTestFinished(() => void vi.unstubAllGlobals());
   const frozen = await (await openPage()).openKv();
   await frozen.set(sent, 'hello');
-  const { connections } = databases;
   await (await (await openPage()).openKv()).delete(sent);
-  for (const connection of connections) forceCloseDatabase(connection as never);
+  closeConnections();
   expect(await frozen.get(sent)).toBeUndefined();
 });
 

@@ -5,6 +5,7 @@ import { LOCAL_SCHEMA_VERSION, SCHEMA_VERSION_KEY } from '../names/kv-prefixes.t
 import { Listeners } from '../listeners.ts';
 
 let isNew = false;
+let isLost = false;
 const changes = new Listeners();
 
 /** Whether the device database didn't exist when this page opened it; false until that is known. */
@@ -21,3 +22,10 @@ export function markNewDatabase(kv: IDBObjectStore, isReplacement: boolean): voi
   isNew ||= !isReplacement;
   changes.notify();
 }
+
+/**
+ * Whether the browser has deleted the database that this page has used. From then on, the page doesn't store how far it
+ * has read relays. Otherwise the next page would never fetch what was deleted.
+ */
+export const isDatabaseLost = (): boolean => isLost;
+export const setDatabaseLost = (value: boolean): void => void (isLost = value);
