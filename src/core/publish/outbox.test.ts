@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '../clock.ts';
 import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
@@ -10,6 +10,8 @@ import { deliveryLock } from '../names/locks.ts';
 import { RelayAwayError, RelayRefusalError } from '../relay/relay-rejection-text.ts';
 import { publishToRelays } from '../relay/several-relays.ts';
 import { getLocalDb } from '../store/local-db.ts';
+import { setNeededLoader } from '../waves.ts';
+import { deliverToFirst } from './deliver-event.ts';
 import { isDue } from './outbox-record.ts';
 import {
   deleteOutboxRecord,
@@ -308,6 +310,20 @@ describe('an event that no relay has accepted', () => {
     expect(await sendFor(4, [blocked, blocked])).toHaveLength(1);
     expect(await listOutbox()).toEqual([]);
   });
+});
+
+test('new events are stored although the code that passes on others is still loading', async () => {
+  onTestFinished(() => setNeededLoader((load) => load()));
+  setNeededLoader(() => new Promise(() => {}));
+  const sent = vi.fn<() => Promise<void>>().mockResolvedValue();
+  const pool = { relay: () => ({ event: sent }), writeRelays: [A] } as unknown as RelayPool;
+  await enqueueOutbox(event({ id: 'taken', kind: 1 }));
+  void deliverToFirst(pool, event({ id: 'taken', kind: 1 }), {}, 1_000);
+  await vi.waitFor(() => expect(sent).toHaveBeenCalled());
+  await sleep(50);
+  await enqueueOutbox(event({ id: 'deletion', kind: 5, tags: [['e', 'other']] }));
+  await enqueueOutbox(event({ id: 'new', kind: 1 }));
+  expect((await listOutbox()).map(({ id }) => id).toSorted()).toEqual(['deletion', 'new', 'taken']);
 });
 
 test('signedCopyForRetry restores a missing signature from the outbox, and rejects without one', async () => {

@@ -7,7 +7,7 @@ import { getActivePubkey } from '../config/active-account.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import { PublishOutboxConflictError } from '../contracts/errors.ts';
 import type { NostrEvent } from '../contracts/events.ts';
-import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
 import type { KvStore } from '../contracts/store.ts';
 import { OUTBOX_KEY_PREFIX, outboxKey } from '../names/kv-prefixes.ts';
 import { OUTBOX_LOCK } from '../names/locks.ts';
@@ -60,7 +60,8 @@ export async function enqueueOutbox(
 
 /** Oldest first. Expired events are deleted. */
 export async function listOutbox(): Promise<OutboxRecord[]> {
-  const records = await readOutboxRecords();
+  const entries = await kv().list({ prefix: OUTBOX_KEY_PREFIX });
+  const records = entries.map(({ value }) => value).filter(isOutboxRecord);
   const expired = records.filter(isExpired);
   // Not awaited, because the caller may hold the lock.
   if (expired.length > 0) void withOutboxLock(() => deleteExpired(expired)).catch(() => {});
@@ -68,15 +69,6 @@ export async function listOutbox(): Promise<OutboxRecord[]> {
     .filter((record) => !isExpired(record))
     .toSorted((a, b) => a.enqueuedAt - b.enqueuedAt || (a.id < b.id ? -1 : 1));
 }
-
-/** Records of older versions name no account. Each goes to the one of these that has signed it. */
-export const assignOutboxRecords = (accounts: readonly Pubkey[]): Promise<void> =>
-  withOutboxLock(async () => {
-    for (const record of await readOutboxRecords()) {
-      const account = accounts.find((pubkey) => pubkey === record.event.pubkey);
-      if (!record.account && account) await writeRecord({ ...record, account });
-    }
-  });
 
 /** Whether any event that this account has signed for publication exists only on this device. */
 export const hasUntakenEvents = async (account = getActivePubkey()): Promise<boolean> =>
@@ -92,18 +84,19 @@ export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undef
  * Call it as soon as a relay has the event: it leaves the outbox, and the others are owed it. `answers`: those of the
  * relays that should have it, undefined if a relay wasn't asked. `ownRelays`: those that the account writes to.
  */
-export const passOnOutboxRecord = (
+export async function passOnOutboxRecord(
   id: string,
   answers: ReadonlyMap<RelayUrl, Promise<void> | undefined>,
   ownRelays?: readonly string[],
-): Promise<void> =>
-  withOutboxLock(async () => {
+): Promise<void> {
+  // Before taking the lock, which new events need too: on a slow network, this can take long.
+  const { dropOwedEvents, isRelayInUse, keepOwedEvent } = await loadOwedEvents();
+  await withOutboxLock(async () => {
     const record = await readOutboxRecord(id);
     const account = getActivePubkey();
     // After a switch of accounts, the former one sends it once more.
     if (!record || (record.account ?? account) !== account) return;
     const { event, expiresAt, relays = [...answers.keys()] } = record;
-    const { dropOwedEvents, isRelayInUse, keepOwedEvent } = await loadOwedEvents();
     // The record may also name relays that only earlier editions had to reach, and that the account has left since.
     const targets = relays.filter((url) => answers.has(url) || isRelayInUse(url, ownRelays));
     const lacking = new Map<string, Promise<void> | undefined>(targets.map((url) => [url, answers.get(url)]));
@@ -114,15 +107,20 @@ export const passOnOutboxRecord = (
     await keepOwedEvent(account, { event, expiresAt, ownRelays }, lacking);
     if (getActivePubkey() === account) await kv().delete(outboxKey(id));
   });
+}
 
 export const markOutboxAttemptFailed = (id: string, error: unknown, refusedAt?: number): Promise<void> =>
+  changeOutboxRecord(id, (record) => {
+    const attempts = record.attempts + 1;
+    const nextAttemptAt = deviceMs() + retryDelayMs(attempts);
+    return { ...record, attempts, lastError: reasonOf(error), nextAttemptAt, refusedAt };
+  });
+
+/** Does nothing if the record was deleted meanwhile. */
+export const changeOutboxRecord = (id: string, change: (record: OutboxRecord) => OutboxRecord): Promise<void> =>
   withOutboxLock(async () => {
     const record = await readOutboxRecord(id);
-    if (!record) return;
-    const attempts = record.attempts + 1;
-    const lastError = reasonOf(error);
-    const nextAttemptAt = deviceMs() + retryDelayMs(attempts);
-    await writeRecord({ ...record, attempts, lastError, nextAttemptAt, refusedAt });
+    if (record) await writeRecord(change(record));
   });
 
 export const deleteOutboxRecord = (id: string): Promise<void> => withOutboxLock(() => kv().delete(outboxKey(id)));
@@ -140,11 +138,6 @@ const kv = (): KvStore => getLocalDb().kv;
 const withOutboxLock = <Result>(job: () => Promise<Result>): Promise<Result> => withTabLock(OUTBOX_LOCK, job);
 const writeRecord = (record: OutboxRecord): Promise<void> => kv().set(outboxKey(record.id), record);
 const isExpired = ({ expiresAt = Infinity }: OutboxRecord): boolean => expiresAt <= deviceMs();
-
-async function readOutboxRecords(): Promise<OutboxRecord[]> {
-  const entries = await kv().list({ prefix: OUTBOX_KEY_PREFIX });
-  return entries.map(({ value }) => value).filter(isOutboxRecord);
-}
 
 /** Reads each record again, because an event may have been queued again since the list was made. */
 async function deleteExpired(records: readonly OutboxRecord[]): Promise<void> {
@@ -179,11 +172,12 @@ async function addRecord(record: OutboxRecord, options: OutboxEnqueueOptions): P
 }
 
 async function dropDeleted(deletion: NostrEvent): Promise<void> {
-  for (const { id, event } of await listOutbox()) {
-    if (isObsoleteAfter(deletion, event)) await kv().delete(outboxKey(id));
-  }
-  const { dropOwedEvents } = await loadOwedEvents();
-  await dropOwedEvents(({ event }) => isObsoleteAfter(deletion, event));
+  const isDeleted = ({ event }: Pick<OutboxRecord, 'event'>) => isObsoleteAfter(deletion, event);
+  // Not awaited, because its code may still be loading.
+  void loadOwedEvents()
+    .then(({ dropOwedEvents }) => dropOwedEvents(isDeleted))
+    .catch(() => {});
+  for (const record of await listOutbox()) if (isDeleted(record)) await kv().delete(outboxKey(record.id));
 }
 
 const keyOf = ({ event, relay, relays }: OutboxRecord): string | undefined => outboxSupersedeKey(event, relay, relays);

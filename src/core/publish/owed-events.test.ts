@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
-import { beforeEach, expect, test, vi } from 'vitest';
-import { sleep } from '../clock.ts';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { nowSeconds, resetClockOffset, setClockOffset, sleep } from '../clock.ts';
 import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
@@ -137,6 +137,18 @@ test('a message that was deleted meanwhile isn’t sent any more', async () => {
   release();
   expect(sent).toEqual(['kept']);
   expect(await owedTo(ANA)).toEqual([]);
+});
+
+test('a disappearing message is sent until it expires, even if the device’s clock is ahead', async () => {
+  onTestFinished(resetClockOffset);
+  setClockOffset(-3_600_000);
+  for (const [name, lifetimeSecs] of Object.entries({ short: 30, long: 600 })) {
+    const tags = [['expiration', `${nowSeconds() + lifetimeSecs}`]];
+    oweToRelays({ ...eventOf(name), tags }, [BAD], [offline()]);
+  }
+  await expect.poll(() => owedTo(ANA)).toHaveLength(2);
+  await pass(1);
+  expect(sent).toEqual(['long']);
 });
 
 test('a relay that limits the rate is asked ever less often', async () => {

@@ -1,5 +1,5 @@
 // Events that some relay has, but others lack. Each account sends its own, and only to relays that it still uses.
-import { deviceMs } from '../clock.ts';
+import { clockOffsetMs, deviceMs } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
@@ -75,8 +75,8 @@ export async function keepOwedEvent(
   await new Promise<void>(nextTask);
   // The account's data may have been erased meanwhile.
   if (!account || getActivePubkey() !== account) return;
-  const expiration = Number(event.tags.find(([name]) => name === 'expiration')?.[1] ?? Infinity) * 1000;
-  const lastMs = Math.min(deviceMs() + LONGEST_MS, expiration, expiresAt);
+  const expirationMs = Number(event.tags.find(([name]) => name === 'expiration')?.[1] ?? Infinity) * 1000;
+  const lastMs = Math.min(deviceMs() + LONGEST_MS, expirationMs - clockOffsetMs(), expiresAt);
   await Promise.all(
     [...open].map((relay) => {
       const key = newOwedKey(account, relay, event.id);

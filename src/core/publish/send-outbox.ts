@@ -12,7 +12,7 @@ import { deliverToFirst } from './deliver-event.ts';
 import { isBusy, isFinalRefusal, isObsoleteFor, relayErrorsIn } from './final-refusal.ts';
 import { isDue, type OutboxRecord } from './outbox-record.ts';
 import {
-  assignOutboxRecords,
+  changeOutboxRecord,
   deleteOutboxRecord,
   listOutbox,
   markOutboxAttemptFailed,
@@ -53,7 +53,7 @@ export async function sendOutbox(
   accounts: readonly Pubkey[] = [],
 ): Promise<void> {
   // On a full device, records without an account wait, because they may belong to another one.
-  const areAssigned = await assignOutboxRecords(accounts).then(
+  const areAssigned = await assignRecords(accounts).then(
     () => true,
     () => false,
   );
@@ -74,6 +74,14 @@ export async function sendOutbox(
   // The relays of those that have often failed may never answer.
   due.sort((a, b) => a.attempts - b.attempts);
   await Promise.all(due.map((record) => inTurn(() => send(record))));
+}
+
+/** Records of older versions name no account. Each goes to the one of these that has signed it. */
+async function assignRecords(accounts: readonly Pubkey[]): Promise<void> {
+  for (const { account, event, id } of await listOutbox()) {
+    if (account || !accounts.includes(event.pubkey as Pubkey)) continue;
+    await changeOutboxRecord(id, (record) => ({ ...record, account: event.pubkey as Pubkey }));
+  }
 }
 
 /**

@@ -97,7 +97,8 @@ export function onNotifyCandidates(next: Receiver): Release {
 export function dispatchNotifyCandidates(candidates: readonly NotifyCandidate[]): void {
   if (candidates.length === 0) return;
   if (!receiver) {
-    early &&= [...early, ...candidates].slice(-MAX_EARLY);
+    // On a new device, thousands of old messages can arrive after a new one.
+    early &&= [...early, ...candidates].toSorted((a, b) => a.createdAt - b.createdAt).slice(-MAX_EARLY);
     return;
   }
   try {

@@ -152,10 +152,6 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     if (!able) throw new Error(translate(MESSAGES.unreachable));
     return able;
   };
-  const deleteMessage = async (id: string, kind: number) => {
-    const able = await writer();
-    if (able) await writeDeletion(able, id, kind);
-  };
 
   return {
     messages,
@@ -192,11 +188,13 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
       if (content && content !== edited.content.trim()) writeEdit(able, edited, content, emojis);
     },
     async react(id, kind, content, emojiUrl) {
-      const able = await writer();
-      if (able) writeReaction(able, { id, kind }, content, reactionEmojiTags(content, emojiUrl));
+      writeReaction(await requireWriter(), { id, kind }, content, reactionEmojiTags(content, emojiUrl));
     },
-    removeReaction: (id) => deleteMessage(id, REACTION_KIND),
-    deleteMessage,
+    removeReaction: async (id) => writeDeletion(await requireWriter(), id, REACTION_KIND),
+    async deleteMessage(id, kind) {
+      const able = await writer();
+      if (able) await writeDeletion(able, id, kind);
+    },
     sendStatusFor: (id) => unsent.find(({ entry }) => entry.id === id)?.status,
     retry: (id) => delivery && retryDm(delivery, id as EventId),
     discard: (id) => delivery && discardDm(delivery, id as EventId),

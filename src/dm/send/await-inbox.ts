@@ -1,6 +1,6 @@
 // A recipient without a list of relays for private messages is reached on the sender's own relays. Messages also go
 // there while a relay that may have the list doesn't answer. They are sent again when the list is found.
-import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { deviceMs, isClockMeasured, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -11,6 +11,7 @@ import { awaitedInboxesLock } from '#src/core/names/locks.ts';
 import { SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { knownPeerDmRelays } from '#src/accounts/lists/dm-relays/peer-dm-relays.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -98,10 +99,15 @@ async function sendIfFound(delivery: DmDelivery, id: string): Promise<void> {
   const message = waiting.get(id);
   if (!message) return;
   const { event, reader, rumorId, sentMs, sentTo = [] } = message;
-  const isDeleted = rumorId && (await deletedRumorIds(self, [{ author: self, rumorId }])).size > 0;
-  if (isDeleted || isExpired(event.tags, nowSeconds())) return waiting.delete(id);
+  await relayTimeSettled();
+  // With a wrong clock, it may not have expired yet.
+  if (isClockMeasured() && isExpired(event.tags, nowSeconds())) return waiting.delete(id);
   const inbox = await delivery.inboxRelaysOf(reader);
-  const isDone = inbox && (inbox.every((url) => sentTo.includes(url)) || (await isTakenBy(inbox, delivery, message)));
+  // The search can take seconds, in which the user may delete the message.
+  const isDeleted = async () => rumorId && (await deletedRumorIds(self, [{ author: self, rumorId }])).size > 0;
+  const isDone =
+    inbox &&
+    (inbox.every((url) => sentTo.includes(url)) || (await isDeleted()) || (await isTakenBy(inbox, delivery, message)));
   // The clock may have been set back since.
   if (isDone || Math.abs(deviceMs() - sentMs) > LONGEST_MS) waiting.delete(id);
 }

@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
@@ -115,6 +115,30 @@ test('no legacy message is sent before the user allows it', async () => {
   const { send } = hers.screen;
   await Promise.all(texts.map((text) => send(text, [], { allowLegacy: true })));
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(texts), SOON);
+});
+
+test('a notice appears if a reaction can’t be sent or removed because the conversation has no relays', async () => {
+  const before = await startDevice('ana', ana, bo);
+  await before.screen.send('hello', []);
+  await vi.waitFor(() => expect(textsOf(before)).toEqual(['hello']), SOON);
+  const reactionsOn = ({ screen }: TalkDevice) => screen.transport.reactionsFor?.(find(before, 'hello').id);
+  reactionsOn(before)!.react({ content: '+' });
+  await vi.waitFor(() => expect(reactionsOn(before)!.tallies).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(relay.events.filter(({ kind }) => kind === 1059)).toHaveLength(4), SOON);
+  devices.pop()!.close();
+
+  const hers = await startDevice('ana', ana, bo, []);
+  const { presentToasts } = await import('#src/shell/ui/toasts/toast.ts');
+  const titles: unknown[] = [];
+  onTestFinished(presentToasts({ show: ({ title }) => void titles.push(title), dismiss: () => {} }));
+  await vi.waitFor(() => expect(reactionsOn(hers)?.tallies).toHaveLength(1), SOON);
+  const { react, tallies } = reactionsOn(hers)!;
+  react({ content: '🎉' });
+  react({ content: '+', mineEventId: tallies[0]!.mineEventId! });
+  await vi.waitFor(
+    () => expect(titles).toEqual(["Your reaction wasn't sent", "Your reaction couldn't be removed"]),
+    SOON,
+  );
 });
 
 test('only a conversation with a known user becomes unread, and no closed one', async () => {
