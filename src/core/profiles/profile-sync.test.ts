@@ -2,12 +2,13 @@ import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { authorQueryKey } from './author-profile.ts';
 
 const [ana, ben, cho] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
-const HINTED = 'wss://hinted.example';
+const HINTED = 'wss://hinted.example' as RelayUrl;
 const MINUTE_MS = 60_000;
 
 const profileOf = (pubkey: string, name: string, created_at = 1): NostrEvent => ({
@@ -74,6 +75,7 @@ async function openPage() {
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'], now: 1_000_000_000 });
+  vi.stubGlobal('window', new EventTarget());
   held = { account: [], hinted: [] };
   isHintedSilent = false;
   takeAsked();
@@ -83,6 +85,7 @@ afterEach(async () => {
   stop();
   await (await import('../store/local-db.ts')).wipeLocalDatabases();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 test('a silent relay does not delay the wanted profiles, and delays later ones by at most 3 seconds', async () => {
@@ -186,6 +189,24 @@ test('a missing profile is requested every minute while wanted, and less often a
   expect(await rewant()).toEqual([]);
   await passTwoMinutes();
   expect(await rewant()).toEqual([ana]);
+});
+
+test('profiles that could not be found offline are requested again once online, and once a relay is reached', async () => {
+  const socket = { readyState: 1, send() {}, close() {} } as unknown as WebSocket;
+  const { RoutedRelayPool } = await import('../relay/relay-pool.ts');
+  const relaySets = { poolReadRelays: [HINTED], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const pool = new RoutedRelayPool({ relaySets }, () => socket);
+  want(ana);
+  await pass(500);
+  window.dispatchEvent(new Event('online'));
+  await pass(500);
+  expect(takeAsked().account).toEqual([ana, ana]);
+  held.account = [profileOf(ana, 'Ana')];
+  pool.connect();
+  socket.onopen?.(new Event('open'));
+  await pass(500);
+  expect(nameOf(ana)).toBe('Ana');
+  await pool.close();
 });
 
 test('a newly hinted relay is immediately asked for the profiles that the other relays lack', async () => {

@@ -12,9 +12,10 @@ import type { Release } from '../contracts/release.ts';
 import { perfSample } from '../debug/performance-timeline.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { PROFILE_FRESH_PREFIX } from '../names/kv-prefixes.ts';
+import { onRelaySocketOpen } from '../relay/relay-pool.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
-import { forceSyncTopic, registerSyncTopic, wantSyncTopic } from '../sync/sync-scheduler.ts';
+import { forceSyncTopic, registerSyncTopic, restartSyncTopic, wantSyncTopic } from '../sync/sync-scheduler.ts';
 import type { SyncRun } from '../sync/types.ts';
 import { type AuthorProfile, authorQueryKey, parseAuthorEvent } from './author-profile.ts';
 import { markProfileSettled, resetProfilesPending } from './profile-pending.ts';
@@ -65,7 +66,36 @@ let releaseTopic: Release | undefined;
 
 export function startProfiles(): Release {
   registerSyncTopic(TOPIC, { minIntervalMs: PAUSE_MS, staleAfterMs: 60_000, handler: syncProfiles });
-  return registerExitReset('profiles', resetProfileFreshness);
+  const releases = [registerExitReset('profiles', resetProfileFreshness), watchNetwork()];
+  return () => {
+    for (const release of releases) release();
+  };
+}
+
+/**
+ * Lookups without a network count as misses, which aren't repeated for a minute. So they are repeated when the device
+ * comes online, and again when the first relay is reached, which can take some seconds.
+ */
+function watchNetwork(): Release {
+  let stopWaiting: Release | undefined;
+  const noteOnline = () => {
+    stopWaiting?.();
+    stopWaiting = onRelaySocketOpen(() => {
+      stopWaiting?.();
+      requestMissingAgain();
+    });
+    requestMissingAgain();
+  };
+  globalThis.window?.addEventListener('online', noteOnline);
+  return () => {
+    stopWaiting?.();
+    globalThis.window?.removeEventListener('online', noteOnline);
+  };
+}
+
+function requestMissingAgain(): void {
+  for (const pubkey of wanted.keys()) if (!lookupOf(pubkey).isFound) freshness.delete(pubkey);
+  restartSyncTopic(TOPIC);
 }
 
 /** Keeps these profiles up to date until released. They are written to the query cache. */

@@ -12,9 +12,11 @@ import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.t
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import { loadWriterKeys } from '../keys/writer-keys.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { rootStreams } from '../channels/derived-streams.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { readDeviceCopy } from '../list/device-copy.ts';
 import { communityFromEntry } from '../list/join-material.ts';
@@ -48,13 +50,18 @@ export async function findStreamKey(
   queryClient: QueryClient,
   entry: ChannelOutboxEntry,
 ): Promise<StreamKey | undefined> {
-  const { channelIdHex, communityIdHex, viewer } = entry;
+  const { channelIdHex, communityIdHex, viewer, wrap } = entry;
   const community = await findCommunity(queryClient, viewer, communityIdHex);
   if (!community) return undefined;
   await loadWriterKeys(secretKv(getLocalDb().kv));
   const state = await loadFoldedControlState(communityIdHex);
   const channel = buildCommunityChannelList(community, state).find(({ idHex }) => idHex === channelIdHex);
-  return channel && signingGroupOf(communityIdHex, channel, state, entry);
+  const key = channel && signingGroupOf(communityIdHex, channel, state, entry);
+  if (!wrap || wrap.pubkey === key?.pk) return key;
+  // The channel may have become private after the message was written.
+  const streams = rootStreams(community, parseHex32(channelIdHex), channelIdHex);
+  const publicKey = signingGroupOf(communityIdHex, { idHex: channelIdHex, streams }, state, entry);
+  return wrap.pubkey === publicKey?.pk ? publicKey : key;
 }
 
 function signAgain(

@@ -234,6 +234,27 @@ describe('failing relays', () => {
   });
 });
 
+test.each([
+  ['and this device has no key for it', false],
+  ['and its key has the same epoch as the root', true],
+])('an unsent message is sent in a new wrap if its channel became private %s', async (_, hasKey) => {
+  const { channel, community, state } = fixture;
+  scriptAll({ down: true });
+  const { rumorId } = await say('hello');
+  await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+  scriptAll();
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  const folded = { ...state.channels.get(channel.idHex)!, isPrivate: true };
+  fixture.state = { ...state, channels: new Map([[channel.idHex, folded]]) };
+  const key = { id: channel.id, key: randomKey32(), epoch: community.rootEpoch, name: '', priors: [] };
+  fixture.community = { ...community, privateChannels: hasKey ? [key] : [] };
+  await fixture.open();
+  const stop = fixture.recover();
+  await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  expect(relays[0].events[0]?.created_at).toBeGreaterThan(nowSeconds() - 60);
+  stop();
+});
+
 test('a message that all relays refused is sent automatically once they accept events', async () => {
   const stop = fixture.recover();
   scriptAll({ refuseEvents: 'error: busy' });

@@ -54,6 +54,20 @@ test('an avatar that does not match the hash in its URL is fetched from the next
   expect(await sha256Hex(await (await fetch(shown)).arrayBuffer())).toBe(hash);
 });
 
+test('an avatar that failed while the device was offline is loaded once it is back', async () => {
+  const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  const load = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
+  const hash = await sha256Hex(await AVATAR.slice(1).arrayBuffer());
+  const screen = await showPicture({ src: `${DEFAULT_BLOSSOM_SERVERS[0]}${hash}.png`, alt: 'Ada' });
+  // It is only removed after all sources have failed.
+  await expect.poll(() => screen.container.querySelector('.avatar-image')).toBeNull();
+  onLine.mockRestore();
+  load.mockResolvedValue(new Response(AVATAR.slice(1)));
+  window.dispatchEvent(new Event('online'));
+  await expect.element(screen.getByRole('img', { name: 'Ada' })).toBeInTheDocument();
+  vi.restoreAllMocks();
+});
+
 test('an avatar that can’t be decrypted leaves the initial in place', async () => {
   const encryption = { algorithm: 'aes-gcm', key: 'a'.repeat(63), nonce: 'ab' };
   const screen = await showPicture({ src: AVATAR_URL, imeta: { encryption }, alt: 'Ada' });

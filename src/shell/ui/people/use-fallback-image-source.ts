@@ -1,8 +1,9 @@
 'use no memo';
 
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { useMediaSources, useSourceFallback } from '#src/core/media/use-source-fallback.ts';
+import { isOnline } from '../../routes/online.ts';
 import { useMediaSource } from './use-media-source.ts';
 import { useIsVelkMediaUrl } from './velk-media.ts';
 
@@ -23,7 +24,10 @@ export interface FallbackImageSource {
   reset(): void;
 }
 
-/** Finds a working source for an image: its URL, mirrors or media proxies. */
+/**
+ * Finds a working source for an image: its URL, mirrors or media proxies. Images that failed while the device was
+ * offline are loaded once it is back.
+ */
 export function useFallbackImageSource(
   url: string | undefined,
   { encryption, fallbacks, mime }: FallbackImageOptions = {},
@@ -43,14 +47,23 @@ export function useFallbackImageSource(
 
   const src = opened.status === 'ready' ? opened.src : undefined;
   const isBroken = encrypted && (isUnusable || (!!src && src === brokenSrc));
+  const failed = encrypted ? !address || isBroken : walk.failed;
+  const reset = () => {
+    setBrokenSrc(undefined);
+    walk.reset();
+  };
+  const tryAgain = useEffectEvent(reset);
+  useEffect(() => {
+    if (!failed || isOnline()) return undefined;
+    const onBack = () => tryAgain();
+    window.addEventListener('online', onBack);
+    return () => window.removeEventListener('online', onBack);
+  }, [failed]);
   return {
     src,
     onError: () => (encrypted ? setBrokenSrc(src) : walk.advance()),
-    failed: encrypted ? !address || isBroken : walk.failed,
+    failed,
     pending: !!address && !walk.failed && opened.status === 'loading',
-    reset: () => {
-      setBrokenSrc(undefined);
-      walk.reset();
-    },
+    reset,
   };
 }
