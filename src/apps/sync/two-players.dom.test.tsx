@@ -260,4 +260,13 @@ test('in a relay group the relay transmits the app state and a limited rate of r
   relay.script();
   globalThis.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(payloadsOf(tablet)).toEqual(all), SOON);
+
+  // These are the tablet's own modules, because it was opened last.
+  const { NsecSigner } = await import('#src/accounts/signers/secret-key-signer.ts');
+  const { presentToasts } = await import('#src/shell/ui/toasts/toast.ts');
+  const titles: unknown[] = [];
+  presentToasts({ show: ({ title }) => void titles.push(title), dismiss: () => {} });
+  vi.spyOn(NsecSigner.prototype, 'signEvent').mockRejectedValueOnce(new Error('Refused'));
+  tablet.sync.sendState('resigns', {});
+  await vi.waitFor(() => expect(titles).toEqual(["What you did in the app wasn't sent"]), SOON);
 });

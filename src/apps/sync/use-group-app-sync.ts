@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
 import { nowSeconds, steadyMs } from '#src/core/clock.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -16,7 +17,9 @@ import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
 import { dateAfter } from '#src/chat/conversation/date-after.ts';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
 import { requireShortEnough } from '#src/community/sync/send/send-refusals.ts';
+import { toastUndone } from '#src/community/sync/send/toast-undone.ts';
 import { placeInSecond } from '#src/dm/protocol/rumor.ts';
 import { compareByTime } from '#src/groups/model/compare-by-time.ts';
 import type { MiniAppSync } from '../types.ts';
@@ -45,7 +48,7 @@ export function useGroupAppSync(
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const { user } = useCurrentUser();
-  const { mutate: publish } = useNostrPublish();
+  const { mutateAsync: publish } = useNostrPublish();
   const [arrivals] = useState(() => new Listeners<[bytes: Uint8Array]>());
   const queryKey = groupAppStateKey(relayUrl, groupId, sessionId);
   // If reading fails, the last list is kept.
@@ -135,7 +138,9 @@ export function useGroupAppSync(
       };
       const { pubkey } = user;
       requireShortEnough({ ...completeTemplate(request, nowSeconds()), pubkey, id: pubkey });
-      publish({ ...request, onSigned: add });
+      publish({ ...request, onSigned: add }).catch((error) => {
+        if (!isPublishQueuedError(error)) toastUndone(error, { ...request, kind: APP_STATE_KIND });
+      });
     },
   };
 }

@@ -13,6 +13,7 @@ test('the dialog of an incoming call names the caller', async () => {
 test('a call in the background shows one system notification while it rings, however many tabs are open', async () => {
   const shown = new Set<string>();
   let count = 0;
+  let click = () => {};
   class Recorded {
     static readonly permission = 'granted';
     readonly #text: string;
@@ -20,6 +21,9 @@ test('a call in the background shows one system notification while it rings, how
       this.#text = `${title}: ${body}`;
       shown.add(this.#text);
       count++;
+    }
+    set onclick(onClick: () => void) {
+      click = onClick;
     }
     close() {
       shown.delete(this.#text);
@@ -40,6 +44,9 @@ test('a call in the background shows one system notification while it rings, how
     </>,
   );
   await expect.poll(() => [...shown]).toEqual(['Mira: Incoming call…']);
+  const bringToFront = vi.spyOn(window, 'focus');
+  click();
+  expect(bringToFront).toHaveBeenCalledOnce();
   update(null);
   await expect.poll(() => shown.size).toBe(0);
   expect(count).toBe(1);

@@ -1,5 +1,6 @@
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { requestDesktopAttention } from '#src/core/desktop/desktop-window.ts';
 import { isPageInUse } from '#src/core/wire/active-rooms.ts';
 import { foregroundNotificationsEnabled } from '#src/notify/foreground/foreground-intent.ts';
 import { presentNotification } from '#src/notify/presenter/show-notification.ts';
@@ -13,7 +14,8 @@ import type { DmCallOffer } from './call-signals.ts';
  */
 export function notifyOfCall({ author, callId }: Pick<DmCallOffer, 'author' | 'callId'>, texts: CallTexts): Release {
   if (isPageInUse() || isNativePlatform() || !foregroundNotificationsEnabled()) return () => {};
-  const tag = `call:${callId}`;
+  // Desktops only accept short tags.
+  const tag = `call:${callId.slice(0, 16)}`;
   let isOver = false;
   const showing = presentNotification(
     texts.caller,
@@ -28,6 +30,12 @@ export function notifyOfCall({ author, callId }: Pick<DmCallOffer, 'author' | 'c
     // Calls aren't pushed, so the service worker never notifies of them.
     { allowActivePush: () => true, shouldAbort: () => isOver, onPresenting: () => {} },
   );
+  const follow = (shown: Notification | null | undefined) => {
+    if (!shown) return;
+    shown.onclick = () => window.focus();
+    requestDesktopAttention();
+  };
+  showing.then(follow).catch(() => {}); // The page still rings.
   return () => {
     isOver = true;
     showing.then((shown) => shown?.close() ?? closeByWorker(tag)).catch(() => {}); // The user can close it.

@@ -83,6 +83,7 @@ beforeEach(async () => {
   await vi.waitUntil(() => relays.every(isWatched));
 });
 afterEach(async () => {
+  vi.useRealTimers();
   for (const release of releases) release();
   for (const relay of relays) relay.script();
   await runExitResets();
@@ -154,7 +155,6 @@ test('a connection belongs to the member who was the first to claim it', async (
   enter(newMember(), 'two');
   await vi.waitFor(() => expect(present()).toHaveLength(4));
   expect(voiceRosterOf(channel).claims.get('two')).toEqual([owner.pubkey]);
-  vi.useRealTimers();
 });
 
 test('a flood of signals updates the roster only a few times a second, and keeps the members', async () => {
@@ -171,33 +171,36 @@ test('a flood of signals updates the roster only a few times a second, and keeps
 });
 
 test('whenAnnounced resolves once a relay accepts the announcement, or after ten seconds', async () => {
-  for (const relay of relays) relay.script({ refuseEvents: 'blocked: no' });
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
-  const isReady = async (identity: string) => {
+  const announce = (identity: string) => {
     const { announcer } = enter(ana, identity);
     let ready = false;
     void announcer.whenAnnounced(identity).then(() => (ready = true));
-    await vi.advanceTimersByTimeAsync(2_000);
     return () => ready;
   };
-  const refused = await isReady('one');
+  for (const relay of relays) relay.script({ refuseEvents: 'blocked: no' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  const refused = announce('one');
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(refused()).toBe(false);
   await vi.advanceTimersByTimeAsync(8_000);
   expect(refused()).toBe(true);
-  for (const relay of relays) relay.script();
-  const accepted = await isReady('two');
-  await vi.waitFor(() => expect(accepted()).toBe(true));
+  // Before the first signal arrives: opening it would wait for a faked timer, in all later tests too.
   vi.useRealTimers();
+  for (const relay of relays) relay.script();
+  const accepted = announce('two');
+  await vi.waitFor(() => expect(accepted()).toBe(true));
 });
 
 test('the roster object stays the same when members only repeat their presence', async () => {
   const { announcer } = enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));
   const before = voiceRosterOf(channel);
-  const countOf = (relay: TestRelay) => framesOf(relay, 'EVENT').length;
+  // Late signals of other channels don't count.
+  const isHere = (frame: string) => frame.includes(channel.current.group.pk);
+  const countOf = (relay: TestRelay) => framesOf(relay, 'EVENT').filter(isHere).length;
   const counts = relays.map(countOf);
   await announcer.announceRecording(false);
-  await vi.waitFor(() => expect(relays.map(countOf)).toEqual(counts.map((count) => count + 1)));
+  await vi.waitUntil(() => relays.every((relay, at) => countOf(relay) > counts[at]!));
   expect(voiceRosterOf(channel)).toBe(before);
 });
 

@@ -242,6 +242,8 @@ test.each([
 
 test('with push enabled, a hidden page notifies only of events that the worker hands over', async () => {
   release();
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange);
   const worker = new EventTarget();
   localStorage.setItem('ostrel:push-last-set:v1', '{}');
   onTestFinished(() => localStorage.removeItem('ostrel:push-last-set:v1'));
@@ -259,11 +261,20 @@ test('with push enabled, a hidden page notifies only of events that the worker h
   await receive(dm('hidden', 1));
   expect(texts()).toEqual([]);
   expect(sounds.splice(0)).toEqual(['ding']);
-  const ports = [{ postMessage: () => {} }];
-  const data = { type: 'sarvik-push-open', eventId: 'wrap' };
-  worker.dispatchEvent(Object.assign(new Event('message'), { data, ports }));
+  const answers: unknown[] = [];
+  const ask = (type: string, eventId: string) => {
+    const ports = [{ postMessage: ({ outcome }: { outcome: string }) => answers.push(outcome) }];
+    worker.dispatchEvent(Object.assign(new Event('message'), { data: { type, eventId }, ports }));
+  };
+  await receive(dm('by a clock that is ahead', 70));
+  ask('sarvik-push-worker-claim', 'by a clock that is ahead');
+  await vi.waitFor(() => expect(answers).toEqual(['worker']));
+
+  ask('sarvik-push-open', 'wrap');
+  // The worker is done with it, although the page is still finding out what is in it.
+  await noteNotificationHandled('wrap');
   await receive({ ...dm('handed over', 1), wrapId: 'wrap' });
-  expect(texts()).toEqual(['Ana: handed over']);
+  await vi.waitFor(() => expect(texts()).toEqual(['Ana: handed over']));
 });
 
 test('a page notifies of what arrived while it was loading, unless the worker or another tab has done so', async () => {

@@ -93,7 +93,9 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
       if (verdict.isStranger) void answered.refresh();
       if (verdict.type === 'later') judgeLater(candidate, verdict.delayMs);
       if (verdict.type !== 'notify') {
-        outcomes.record(candidate, verdict.roomKey, 'suppressed');
+        // While the page isn't in use, the worker waits for the message's date as well, and then notifies.
+        const isLeftToWorker = verdict.type === 'later' && !isPageInUse();
+        if (!isLeftToWorker) outcomes.record(candidate, verdict.roomKey, 'suppressed');
         continue;
       }
       memory.noteNotified(candidate, verdict, atMs);
@@ -139,7 +141,8 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     const elsewhere = document.hidden ? sleep(ELSEWHERE_MS) : undefined;
     await runSerialByKey(`notify ${verdict.roomKey}`, async () => {
       const [words] = await Promise.all([wording, elsewhere]);
-      if (await isAlreadyShown(candidate)) return;
+      // The worker notes each wrap that it has handed over, often before the page knows what is in it.
+      if (await isAlreadyShown(isHandedOver() ? { ...candidate, wrapId: '' } : candidate)) return;
       if (isSettled(candidate, verdict)) return outcomes.record(candidate, verdict.roomKey, 'suppressed');
       const shown = await showWords(candidate, verdict, words, {
         allowActivePush: () => isHandedOver() || isPageInUse(),

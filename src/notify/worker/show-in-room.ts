@@ -29,7 +29,10 @@ export async function showInRoom(
   const tag = givenTag || NO_ROOM;
   const [shown] = await registration.getNotifications({ tag });
   const data = shown?.data as Partial<NotificationData> | null | undefined;
-  const kept = keepLines(line ? [...readLines(data ?? undefined), line].slice(-MAX_LINES) : []);
+  const lines = readLines(data ?? undefined);
+  // A page may have shown the message just before it was reloaded, and not have told the worker.
+  if (line && lines.some(({ mark }) => mark === line.mark)) return;
+  const kept = keepLines(line ? [...lines, line].slice(-MAX_LINES) : []);
   const { title, ...options } = content;
   await registration.showNotification(title, {
     ...options,

@@ -140,6 +140,8 @@ test('a channel has one notification, which lists its messages and links to them
   // Several relays send the same event.
   await Promise.all([push(first), push({ event: first, relay: 'wss://relay.example' })]);
   await push(first);
+  const { group } = pier!.current;
+  await push(await wrapStreamSeal(openStreamWrap(first, group).seal, group, first.created_at));
   await push(await writeInChannel(pier!, 'Land in sight', writer));
   expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy\nCaptain: Land in sight']);
   const [{ data }] = [...shown.values()] as [Shown];

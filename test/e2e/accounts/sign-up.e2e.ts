@@ -3,7 +3,15 @@ import { readFile } from 'node:fs/promises';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { openOwnRelays } from '../support/own-relays.ts';
-import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from '../support/steps.ts';
+import {
+  chooseFromAccountMenu,
+  dialogsClosed,
+  enterKey,
+  mainChat,
+  member,
+  openLogin,
+  signIn,
+} from '../support/steps.ts';
 
 const { browser, network } = await openOwnRelays();
 const devices: BrowserContext[] = [];
@@ -95,8 +103,7 @@ test('the app asks to save a new key until it is saved, and the saved key logs i
   await chooseFromAccountMenu(page, 'Vera', 'Log out');
   await page.getByText('Log out without it and this account is gone for good.').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
-  // Closing the dialog goes back in the history, which would abort a reload.
-  await page.waitForFunction(() => !(history.state as { sarvikBackGuard?: number } | null)?.sarvikBackGuard);
+  await dialogsClosed(page);
 
   // Moves the reminder to the past, as if an hour had gone by.
   const remind = () =>

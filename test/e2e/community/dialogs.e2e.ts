@@ -13,7 +13,7 @@ import { seededCommunity, writeAppData } from '../../network/seed-community.ts';
 import { memberNamed } from '../../network/seed-members.ts';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
 import { publish } from '../support/publish.ts';
-import { mainChat, pageFaults } from '../support/steps.ts';
+import { dialogsClosed, mainChat, pageFaults } from '../support/steps.ts';
 import { channelStream, writeMessages } from '../support/written-messages.ts';
 
 const { arrive, ownRelays, relayUrl, scriptRelays } = openMemberPages({ inOwnCommunity: true });
@@ -98,6 +98,7 @@ test('selected messages become a dialog, which others open by its link and conti
   await messageWith(yuki, 'We also need a lamp').waitFor();
 
   // Messages can also be selected in the list of threads from all channels.
+  await dialogsClosed(greta);
   await greta.goto(mainChat().replace(/[^/]+$/, 'threads'));
   await greta.getByRole('article').filter({ hasText: 'We also need a lamp' }).last().click({ button: 'right' });
   await greta.getByRole('menuitem', { name: 'Select messages' }).click();

@@ -37,6 +37,13 @@ export async function signIn(page: Page, keyOrLink: string): Promise<void> {
   await page.waitForURL(mainChat());
 }
 
+/**
+ * Call this before loading another URL. A dialog that has just closed goes back in the history a moment later, which would
+ * abort the load.
+ */
+export const dialogsClosed = (page: Page) =>
+  page.waitForFunction(() => !(history.state as { sarvikBackGuard?: number } | null)?.sarvikBackGuard);
+
 /** Picks an item from the menu of the signed-in account. */
 export async function chooseFromAccountMenu(page: Page, accountName: string | RegExp, item: string): Promise<void> {
   await page.getByRole('button', { name: accountName, exact: true }).and(page.locator('[aria-haspopup=menu]')).click();

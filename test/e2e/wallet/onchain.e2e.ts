@@ -6,7 +6,7 @@ import { fixedBytes } from '../../network/seed-members.ts';
 import { openMemberPages } from '../support/member-pages.ts';
 import { installExtension } from '../support/page-signers.ts';
 import { publish } from '../support/publish.ts';
-import { askPoll, chooseFromAccountMenu, mainChat, openLogin } from '../support/steps.ts';
+import { askPoll, chooseFromAccountMenu, dialogsClosed, mainChat, openLogin } from '../support/steps.ts';
 import { articleOf, openZap, thankThroughFaults } from '../support/thank-through-faults.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages();
@@ -91,8 +91,7 @@ test('an on-chain zap of 100 dollars needs a second press, and explorers are ask
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   const [own, absent] = [`${network()}/api`, `${network()}/absent`];
-  // Closing the dialog moves back in the history, which would abort the load.
-  await farid.waitForFunction(() => !(history.state as { sarvikBackGuard?: number } | null)?.sarvikBackGuard);
+  await dialogsClosed(farid);
   await farid.goto(`${inject('network').app}/settings#wallet`);
   await farid.getByRole('textbox', { name: 'Add an explorer' }).fill(absent);
   await farid.keyboard.press('Enter');
