@@ -100,8 +100,11 @@ async function openPushServer() {
     registrationId = versions.find(({ status }) => status === 'activated')?.registrationId ?? registrationId;
   });
   await session.send('ServiceWorker.enable');
-  let hasShown = false;
-  session.on('BackgroundService.backgroundServiceEventReceived', () => (hasShown = true));
+  const shown: string[] = [];
+  session.on('BackgroundService.backgroundServiceEventReceived', ({ backgroundServiceEvent: { eventMetadata } }) => {
+    const { Title, Body } = Object.fromEntries(eventMetadata.map(({ key, value }) => [key, value]));
+    if (Title) shown.push(`${Title}: ${Body}`);
+  });
   await session.send('BackgroundService.setRecording', { shouldRecord: true, service: 'notifications' });
   await session.send('BackgroundService.startObserving', { service: 'notifications' });
   return {
@@ -110,8 +113,8 @@ async function openPushServer() {
       const message = { origin: app, registrationId, data: JSON.stringify(data) };
       await session.send('ServiceWorker.deliverPushMessage', message);
     },
-    /** Chromium loses a notification if `getNotifications` is called while it is being shown. */
-    untilShown: () => expect.poll(() => hasShown).toBe(true),
+    /** What has been shown so far. Chromium loses a notification if `getNotifications` is called just after that. */
+    shown,
   };
 }
 
@@ -134,16 +137,10 @@ test.each([
     await expect.poll(() => page.evaluate((key) => localStorage.getItem(key), registeredAt)).toContain(pk);
     await page.close();
 
-    const { deliver, untilShown } = await openPushServer();
+    const { deliver, shown } = await openPushServer();
     const [wrap] = await writeMessages('chat', [{ text: 'The boat is back.', ms: Date.now() }]);
     await deliver(wrap!);
-    await untilShown();
-    const witness = await context.newPage();
-    await witness.goto(`${app}/logo.svg`);
-    await expect
-      .poll(() => shownNotifications(witness))
-      .toEqual([expect.stringMatching(/#Chat: Bob Lindqvist: The boat is back\.$/)]);
-    await witness.close();
+    await expect.poll(() => shown).toEqual([expect.stringMatching(/#Chat: Bob Lindqvist: The boat is back\.$/)]);
 
     const next = await context.newPage();
     await next.goto(app);
@@ -157,5 +154,6 @@ test.each([
     await next.goto(`${app}/logo.svg`);
     await next.waitForTimeout(1_000);
     expect(await shownNotifications(next)).toEqual([]);
+    expect(shown).toHaveLength(1);
   },
 );
