@@ -11,7 +11,12 @@ import { PointMenuView } from '../menus/point-menu-view.tsx';
 import { useContextMenuState } from '../menus/point-menu.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
 
-beforeAll(() => cdp().send('Emulation.setTouchEmulationEnabled', { enabled: true }));
+const emulateTouch = (enabled: boolean) => cdp().send('Emulation.setTouchEmulationEnabled', { enabled });
+beforeAll(async () => {
+  await emulateTouch(true);
+  // The next files of this worker use a mouse.
+  return () => emulateTouch(false);
+});
 
 const Menu = ({ modal, stays = false }: { readonly modal: boolean; readonly stays?: boolean }) => (
   <DropdownMenu modal={modal}>
