@@ -108,6 +108,8 @@ export default mergeConfig(
             name: 'browser',
             ...PATIENT,
             ...RETRY,
+            // Rarely, a page stops taking clicks. Then each of its tests fails, and they pass in a new browser.
+            testTimeout: 60_000,
             setupFiles: ['test/patience.ts', 'test/browser.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
             // Each worker has its own browser context, and so its own storage. A page uses more than one core.

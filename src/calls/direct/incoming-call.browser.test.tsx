@@ -44,7 +44,7 @@ test('a call in the background shows one system notification while it rings, how
     </>,
   );
   await expect.poll(() => [...shown]).toEqual(['Mira: Incoming call…']);
-  const bringToFront = vi.spyOn(window, 'focus');
+  const bringToFront = vi.spyOn(window, 'focus').mockReturnValue();
   click();
   expect(bringToFront).toHaveBeenCalledOnce();
   update(null);
