@@ -116,8 +116,8 @@ test('if the browser deletes the databases of an open page, the next page gets e
     const ids = new Set((await storedEvents(page)).map(({ id }) => id));
     return before.filter(({ id }) => !ids.has(id));
   };
-  // Pages of returning users wait a minute before they check for missing messages.
-  await expect.poll(missing, { timeout: 30_000 }).toEqual([]);
+  // Pages of returning users read the channels that aren't open after a minute.
+  await expect.poll(missing, { timeout: 180_000 }).toEqual([]);
   await page.getByRole('link', { name: /^Direct messages/ }).click();
   await page.getByRole('link', { name: /^Bob.*Found it/ }).click();
   await conversation(page).getByText('Is the ladder yours?').waitFor();

@@ -8,7 +8,7 @@ import { liveContexts } from './channel-contexts.ts';
 
 /** In order, the next one first. */
 const unfinished = new Set<ChannelId>();
-/** Channels whose newest messages, or some between existing ones, are missing, so that unread marks may be wrong. */
+/** Channels with missing messages between existing ones, so that unread marks may be wrong. */
 const broken = new Set<ChannelId>();
 /** The channels that screens are waiting for, one list per screen. */
 const awaited = new Set<readonly ChannelId[]>();
