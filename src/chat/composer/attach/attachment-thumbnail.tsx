@@ -51,7 +51,7 @@ const pictureAddress = ({ encryption, entries }: Attachment): string | undefined
   encryption ? undefined : (entryOf(entries, 'image') ?? entryOf(entries, 'thumb'));
 
 const NamedIcon = ({ icon: Icon, name }: { readonly icon: LucideIcon; readonly name: string }) => (
-  <span className="flex size-full flex-col items-center justify-center gap-1 p-1.5">
+  <span className="flex size-full flex-col items-center justify-center gap-1 p-1.5 touch:pb-6">
     <Icon aria-hidden className="size-5 flex-none" />
     <span className="line-clamp-2 text-2xs wrap-anywhere">{name}</span>
   </span>

@@ -92,7 +92,7 @@ const SYNC = messageDescriptorMap({
 const TARGETS = messageDescriptorMap({
   targets: { id: 'channelPermissions.targets', defaultMessage: 'Roles and members' },
   add: { id: 'channelPermissions.addTarget', defaultMessage: 'Add a role or member' },
-  placeholder: { id: 'channelPermissions.memberPlaceholder', defaultMessage: "Or a member's profile ID" },
+  placeholder: { id: 'channelPermissions.memberPlaceholder', defaultMessage: 'Or a profile ID' },
   badMember: { id: 'channelPermissions.badMember', defaultMessage: "That isn't a profile ID." },
   removeRule: { id: 'channelPermissions.removeRule', defaultMessage: 'Remove rule' },
 });
@@ -428,7 +428,7 @@ function TargetName({ control, of: key, withIcon = false }: TargetNameProps): Re
       {withIcon && (
         <Shield
           aria-hidden
-          className={tint ? 'tinted size-3.5 in-data-[state=on]:text-current' : 'size-3.5'}
+          className={tint ? 'tinted size-3.5 in-[.btn-primary]:text-inherit' : 'size-3.5'}
           style={{ '--tint': tint } as CSSProperties}
         />
       )}

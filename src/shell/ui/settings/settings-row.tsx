@@ -124,7 +124,7 @@ function RowContent({
         <span
           className={cn(
             'ms-auto truncate text-end text-muted-foreground',
-            canPress ? 'max-w-[45%]' : 'max-w-full flex-none',
+            canPress ? (description ? 'max-w-[45%]' : 'max-w-[60%]') : 'max-w-full flex-none',
           )}
         >
           {value}
