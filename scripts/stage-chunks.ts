@@ -14,7 +14,8 @@ const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/
 /** Packages whose entry point imports everything. Only the bundler knows which parts of them are used. */
 const CATALOGUE = /\/node_modules\/(?:lucide-react\/dist\/esm\/lucide-react|radix-ui\/dist\/index)/;
 /** Parts of the query package that no conversation needs, although its entry point includes them. */
-const SELDOM = /\/node_modules\/@tanstack\/.*(?:infiniteQueryObserver|useInfiniteQuery|useMutationState)\.js$/;
+const SELDOM =
+  /\/node_modules\/@tanstack\/.*(?:infiniteQueryObserver|useInfiniteQuery|mutationObserver|useMutation|useMutationState)\.js$/;
 const ICON = /\/node_modules\/lucide-react\/.*\/icons\//;
 const ICON_NAMES = fileURLToPath(new URL('../node_modules/lucide-react/dist/esm/lucide-react.mjs', import.meta.url));
 const DECLARATION =

@@ -254,61 +254,10 @@ export const DEFAULT_APP_CONFIG: AppConfig = {
   androidBackLeavesApp: true,
 };
 
-// The settings in each synced document. Settings in none of them stay on the device.
-
-export const SYNCED_CONFIG_KEYS = [
-  'theme',
-  'customTheme',
-  'appRelays',
-  'broadcastRelays',
-  'communityRelays',
-  'preferredVoiceServer',
-  'useAppRelays',
-  'useUserRelays',
-  'dmTypingIndicators',
-  'dmsDisabled',
-  'showDmRequests',
-  'showDmPreviews',
-  'mutedWords',
-  'showRecentRailDms',
-  'discoverCuration',
-  'stripTrackingParams',
-  'mediaProxies',
-  'communityMediaAutoload',
-  'communityMediaKnownHostsOnly',
-  'trustedMediaHosts',
-  'sendOnEnter',
-  'messageHoverActions',
-  'replyGestures',
-  'foldSimilarMessages',
-  'spamSensitivity',
-  'spamExemptBridged',
-  'absoluteTimestamps',
-  'showDiscover',
-  'currencyDisplay',
-  'defaultZapMethod',
-  'zapsEnabled',
-  'accountStandingSeen',
-] as const satisfies readonly (keyof AppConfig)[];
-
-export const RAIL_CONFIG_KEYS = [
-  'railLayout',
-  'topicSubscriptions',
-  'definitions',
-  'definitionsAutoAttach',
-] as const satisfies readonly (keyof AppConfig)[];
-
+/** The settings about notifications, which are synced in a document of their own. */
 export const NOTIFICATION_CONFIG_KEYS = [
   'notifLevels',
   'mutedCommunities',
   'mutedChannels',
   'pushPrefs',
-] as const satisfies readonly (keyof AppConfig)[];
-
-export const DM_CONFIG_KEYS = [
-  'dmProtocol',
-  'pinnedDms',
-  'closedDms',
-  'acceptedDms',
-  'startedDms',
 ] as const satisfies readonly (keyof AppConfig)[];

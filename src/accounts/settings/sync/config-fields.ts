@@ -1,19 +1,47 @@
 // Determines which settings of an account are synced in which document.
-import {
-  type AppConfig,
-  DM_CONFIG_KEYS,
-  NOTIFICATION_CONFIG_KEYS,
-  RAIL_CONFIG_KEYS,
-  SYNCED_CONFIG_KEYS,
-} from '#src/core/config/app-config.ts';
+import { type AppConfig, NOTIFICATION_CONFIG_KEYS } from '#src/core/config/app-config.ts';
 import { isIos } from '#src/core/config/platform.ts';
 import type { SettingsValues } from './merge-settings.ts';
 
+/** Settings that are in no document stay on the device. */
 const FIELDS = {
-  metadata: SYNCED_CONFIG_KEYS,
-  rail: RAIL_CONFIG_KEYS,
+  metadata: [
+    'theme',
+    'customTheme',
+    'appRelays',
+    'broadcastRelays',
+    'communityRelays',
+    'preferredVoiceServer',
+    'useAppRelays',
+    'useUserRelays',
+    'dmTypingIndicators',
+    'dmsDisabled',
+    'showDmRequests',
+    'showDmPreviews',
+    'mutedWords',
+    'showRecentRailDms',
+    'discoverCuration',
+    'stripTrackingParams',
+    'mediaProxies',
+    'communityMediaAutoload',
+    'communityMediaKnownHostsOnly',
+    'trustedMediaHosts',
+    'sendOnEnter',
+    'messageHoverActions',
+    'replyGestures',
+    'foldSimilarMessages',
+    'spamSensitivity',
+    'spamExemptBridged',
+    'absoluteTimestamps',
+    'showDiscover',
+    'currencyDisplay',
+    'defaultZapMethod',
+    'zapsEnabled',
+    'accountStandingSeen',
+  ],
+  rail: ['railLayout', 'topicSubscriptions', 'definitions', 'definitionsAutoAttach'],
   notifications: NOTIFICATION_CONFIG_KEYS,
-  dms: DM_CONFIG_KEYS,
+  dms: ['dmProtocol', 'pinnedDms', 'closedDms', 'acceptedDms', 'startedDms'],
 } as const satisfies Record<string, readonly (keyof AppConfig)[]>;
 
 export type ConfigDocName = keyof typeof FIELDS;

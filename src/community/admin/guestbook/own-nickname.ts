@@ -5,7 +5,7 @@ import { latestNicknames, nicknameToCarry } from '#src/community/protocol/guestb
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, ControlState, HeldRoot } from '#src/community/protocol/types.ts';
 import type { GuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
-import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
+import { guestbookRights } from '#src/community/sync/control/guestbook-context.ts';
 import { readFormerGuestbooks } from '#src/community/sync/control/planes/read-former-guestbooks.ts';
 import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 

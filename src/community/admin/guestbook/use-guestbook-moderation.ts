@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { normalizeNicknameInput } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { isTimeoutActive, MAX_TIMEOUT_SECONDS } from '#src/community/protocol/guestbook/fold-timeouts.ts';
-import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
+import { guestbookRights } from '#src/community/sync/control/guestbook-context.ts';
 import { nextGuestbookMs } from '#src/community/protocol/guestbook/next-guestbook-ms.ts';
 import { GUESTBOOK_NICKNAME_KIND, GUESTBOOK_TIMEOUT_KIND } from '#src/community/protocol/kinds.ts';
 import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';

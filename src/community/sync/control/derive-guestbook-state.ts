@@ -21,8 +21,7 @@ import {
   GUESTBOOK_SNAPSHOT_KIND,
 } from '#src/community/protocol/kinds.ts';
 import type { Community, ControlState, Epoch, PlainRumor } from '#src/community/protocol/types.ts';
-import { guestbookCoalesceOptions } from './guestbook-context.ts';
-import { guestbookRights } from './load-guestbook-extras.ts';
+import { guestbookCoalesceOptions, guestbookRights } from './guestbook-context.ts';
 
 /** What the guestbook says about the members of a community. */
 export interface GuestbookState {

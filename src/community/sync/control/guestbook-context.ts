@@ -1,10 +1,12 @@
 import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
+import type { NicknameContext } from '#src/community/protocol/guestbook/fold-nicknames.ts';
+import type { TimeoutContext } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import {
   guestbookAuthorities,
   guestbookAuthorityMap,
 } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { GuestbookContext } from '#src/community/protocol/guestbook/types.ts';
-import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 
@@ -31,5 +33,21 @@ export function guestbookCoalesceOptions(
       );
       return mayRemove && citesCurrentGrant(state, community.id, author, authority);
     },
+  };
+}
+
+/** Determines whose time-outs and nicknames count in this community. */
+export function guestbookRights(
+  state: ControlState,
+  communityId: Uint8Array,
+): Pick<TimeoutContext, 'mayTimeout'> & Pick<NicknameContext, 'mayName'> {
+  const { ownerHex, roster } = state;
+  return {
+    mayTimeout: (author, target, authority) =>
+      canActOnMember(roster, author, ownerHex, target, PERMISSIONS.MODERATE_MEMBERS) &&
+      citesCurrentGrant(state, communityId, author, authority),
+    mayName: (author, target, authority) =>
+      canSetNickname(roster, author, ownerHex, target) &&
+      (author === target || citesCurrentGrant(state, communityId, author, authority)),
   };
 }

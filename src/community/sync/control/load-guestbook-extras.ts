@@ -1,13 +1,11 @@
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
-import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';
-import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { MAX_AHEAD_MS, moderationRumors } from '#src/community/protocol/guestbook/admitted-rumors.ts';
-import { foldNicknames, type NicknameContext } from '#src/community/protocol/guestbook/fold-nicknames.ts';
-import { foldTimeouts, isTimeoutActive, type TimeoutContext } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import { foldNicknames } from '#src/community/protocol/guestbook/fold-nicknames.ts';
+import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { guestbookRights } from './guestbook-context.ts';
 
 /** The parts of the guestbook needed for channel rules and names, in a form that can be sent to a worker. */
 export interface GuestbookExtras {
@@ -89,19 +87,3 @@ function foldGuestbookExtras(
 }
 
 const byMember = ([a]: readonly [Pubkey, unknown], [b]: readonly [Pubkey, unknown]): number => (a < b ? -1 : 1);
-
-/** Determines whose time-outs and nicknames count in this community. */
-export function guestbookRights(
-  state: ControlState,
-  communityId: Uint8Array,
-): Pick<TimeoutContext, 'mayTimeout'> & Pick<NicknameContext, 'mayName'> {
-  const { ownerHex, roster } = state;
-  return {
-    mayTimeout: (author, target, authority) =>
-      canActOnMember(roster, author, ownerHex, target, PERMISSIONS.MODERATE_MEMBERS) &&
-      citesCurrentGrant(state, communityId, author, authority),
-    mayName: (author, target, authority) =>
-      canSetNickname(roster, author, ownerHex, target) &&
-      (author === target || citesCurrentGrant(state, communityId, author, authority)),
-  };
-}

@@ -22,7 +22,7 @@ import type {
   StreamRumor,
 } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
-import { guestbookRights } from '../control/load-guestbook-extras.ts';
+import { guestbookRights } from '../control/guestbook-context.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
