@@ -1,5 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { NostrContext } from '#src/core/relay/nostr-provider.tsx';
 import { MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import type { DmCallOffer } from './call-signals.ts';
 import { IncomingCall } from './incoming-call.tsx';
@@ -35,15 +38,19 @@ test('a call in the background shows one system notification while it rings, how
     vi.unstubAllGlobals();
     focus.mockRestore();
   });
-  const offer = { author: MIRA, callId: '2' } as DmCallOffer;
+  // A background page loads no profiles by itself, so only the relay knows this caller.
+  const caller = 'e5'.repeat(32) as Pubkey;
+  const profile = { id: '', sig: '', kind: 0, pubkey: caller, created_at: 1, tags: [], content: '{"name":"Nora"}' };
+  const nostr = { query: async () => [profile] } as unknown as RelayPool;
+  const offer = { author: caller, callId: '2' } as DmCallOffer;
   const tab = <IncomingCall offer={offer} calls={{ accept: () => {}, decline: () => {} }} />;
   const { update } = await renderMessages(
-    <>
+    <NostrContext value={{ nostr }}>
       {tab}
       {tab}
-    </>,
+    </NostrContext>,
   );
-  await expect.poll(() => [...shown]).toEqual(['Mira: Incoming call…']);
+  await expect.poll(() => [...shown]).toEqual(['Nora: Incoming call…']);
   const bringToFront = vi.spyOn(window, 'focus').mockReturnValue();
   click();
   expect(bringToFront).toHaveBeenCalledOnce();

@@ -1,15 +1,16 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { Phone, PhoneOff } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, type ReactNode } from 'react';
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { dismissNativeCallRing } from '#src/core/native/native-calls.ts';
-import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
-import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
 import { startRingTone, stopRingTone } from '../audio/tones.ts';
@@ -39,9 +40,9 @@ interface IncomingCallProps {
 export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallProps) {
   const { formatMessage } = useAppIntl();
   const callerId = useId();
-  const caller = useDisplayName(author, useAuthor(author).data?.metadata);
   const incoming = formatMessage(MESSAGES.incoming);
-  const notify = useEffectEvent(() => notifyOfCall({ author, callId }, { caller, incoming }));
+  const people = { nostr: useNostr().nostr, queryClient: useQueryClient(), mediaPolicy: useMediaPolicy() };
+  const notify = useEffectEvent(() => notifyOfCall({ author, callId }, incoming, people));
   useEffect(() => {
     const stop = ringInOneTab(callId, () => {
       const releases = [startRinging(callId), notify()];

@@ -49,9 +49,10 @@ test('thread reply tags name the thread root and the parent once', () => {
     ['q', hex('1'), 'wss://r.example', 'ann'],
     ['p', 'ann'],
   ]);
-  expect(velkThreadReplyTags({ id: hex('1'), pubkey: 'ann' }, 'c')).toEqual([
+  expect(velkThreadReplyTags(event('1', [root, reply]), 'c')).toEqual([
     ['p', 'ann'],
     ['h', 'c'],
+    ['e', hex('a'), '', 'root'],
     ['e', hex('1'), '', 'reply'],
   ]);
 });

@@ -1,7 +1,7 @@
 // Messages in the threads of workspace channels.
 import { VELK_DIFF_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
-import { lastTargetId, parseNip10Reply, velkThreadReplyTags } from '#src/chat/timeline/fold/thread-tags.ts';
+import { lastTargetId, velkThreadReplyTags } from '#src/chat/timeline/fold/thread-tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { foldGroupTimeline } from '../model/fold-group-timeline.ts';
@@ -9,8 +9,8 @@ import { isVelkMessageKind } from './rows/row-kinds.ts';
 
 /** `written`: the tags that the composer creates for a message in the channel. */
 export function threadReplyTags(channelId: string, parent: TimelineMessage, written: string[][]): string[][] {
-  const { pubkey, tags } = parent;
-  const place = velkThreadReplyTags(parent, channelId, parseNip10Reply(tags).rootId);
+  const { pubkey } = parent;
+  const place = velkThreadReplyTags(parent, channelId);
   const isNew = ([name, value]: string[]) =>
     name !== 'h' && name !== 'e' && !(name === 'p' && (value === pubkey || value === undefined));
   // The author of a thread is unknown if its first message isn't loaded.

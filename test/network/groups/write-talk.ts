@@ -42,7 +42,7 @@ export function* writeTalk(
     const quoted = written.get(line.replyTo ?? '');
     const parent = written.get(line.commentOn ?? '');
     const threadTags = (above: NostrEvent) =>
-      isWorkspace ? velkThreadReplyTags(above, groupId, rootOf(above)) : groupThreadReplyTags(above, groupId, relay);
+      isWorkspace ? velkThreadReplyTags(above, groupId) : groupThreadReplyTags(above, groupId, relay);
     const isRewritten = line.editedTo !== undefined && !isWorkspace;
     const pictures = Array.from({ length: line.pictures ?? 0 }, (_, at) =>
       putPicture(drawPictureOf(`${line.text} ${at}`)),
@@ -81,6 +81,3 @@ export function* writeTalk(
     }
   }
 }
-
-const rootOf = ({ id, tags }: NostrEvent): string =>
-  (tags.find((tag) => tag[3] === 'root') ?? tags.find((tag) => tag[3] === 'reply'))?.[1] ?? id;

@@ -56,16 +56,18 @@ export function parseSentFromThread(tags: Tags): SentFromThread | undefined {
   return isLooseHex64(rootId) ? { rootId, excerpt: excerpt?.trim() || undefined } : undefined;
 }
 
-export const velkThreadReplyTags = (
-  parent: { readonly id: string; readonly pubkey: string },
+export function velkThreadReplyTags(
+  parent: Pick<ThreadedEvent, 'id' | 'tags'> & { readonly pubkey: string },
   channelId: string,
-  rootId = parent.id,
-): string[][] => [
-  ['p', parent.pubkey],
-  ['h', channelId],
-  ...(parent.id === rootId ? [] : [['e', rootId, '', 'root']]),
-  ['e', parent.id, '', 'reply'],
-];
+): string[][] {
+  const rootId = threadRootOrSelf(parent);
+  return [
+    ['p', parent.pubkey],
+    ['h', channelId],
+    ...(parent.id === rootId ? [] : [['e', rootId, '', 'root']]),
+    ['e', parent.id, '', 'reply'],
+  ];
+}
 
 export function groupThreadReplyTags(
   parent: ThreadedEvent & { readonly pubkey: string },

@@ -5,6 +5,7 @@ import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -65,6 +66,8 @@ const MESSAGES = messageDescriptorMap({
 /** Enough cards to fill a large screen. */
 const FIRST_CARDS = 30;
 const CARD_PX = 150;
+/** By then, the messages that a sync has stored are counted. */
+const COUNTED_MS = 1_000;
 
 /** The community's topics as a tree, one level at a time. */
 export function TopicsPane() {
@@ -211,7 +214,7 @@ function useTopicNews({ channel, id }: TopicRow, card: RefObject<HTMLElement | n
     [channel, community, id, nostr],
   );
   const { status } = useSyncTopic(isSeen ? channelSyncTopic(id) : undefined, 'background');
-  return status === 'idle' || status === 'pending';
+  return !useDelayedFlag(status !== 'idle' && status !== 'pending', COUNTED_MS);
 }
 
 function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...known }: TopicCardProps) {
