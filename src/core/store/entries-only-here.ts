@@ -76,7 +76,10 @@ const RETRY_MS = 1_000;
 /** Only browsers delete databases by themselves, so the shells' databases need no copies. */
 export async function keepEntriesOnlyHere(): Promise<void> {
   const { kv } = getLocalDb();
-  if (kv instanceof IndexedDBKvStore) await new EntriesOnlyHere(kv).load(kv);
+  if (!(kv instanceof IndexedDBKvStore)) return;
+  // The databases may have been deleted while the page was still loading.
+  if (isLoginKept()) void restoreVaultKey();
+  await new EntriesOnlyHere(kv).load(kv);
 }
 
 export class EntriesOnlyHere {

@@ -25,7 +25,7 @@ async function openPage() {
   const { ChunkedIdLog } = await import('../relay/chunked-id-log.ts');
   const positions = new ReadPositions<number>({ nameOf: (scope) => `position:${scope}` });
   const seen = new ChunkedIdLog(() => getLocalDb().kv, SEEN_IDS);
-  return { openKv, openSecret, sealSecret, restoreVaultKey, isDatabaseNew, positions, seen };
+  return { getLocalDb, openKv, openSecret, sealSecret, restoreVaultKey, isDatabaseNew, positions, seen };
 }
 
 class Databases extends IDBFactory {
@@ -149,6 +149,20 @@ test('if the browser has only closed the connection, an entry that another tab h
   await (await (await openPage()).openKv()).delete(sent);
   closeConnections();
   expect(await frozen.get(sent)).toBeUndefined();
+});
+
+test('a page whose databases are deleted while it still loads stores the key of the secrets again', async () => {
+  const page = await openPage();
+  const sealed = await page.sealSecret('nsec1');
+  const { kv } = page.getLocalDb();
+  await kv.get('');
+  deleteDatabases();
+  await vi.waitFor(async () => {
+    await kv.set('cursor', 1); // Creates the device database again.
+    expect(await kv.get('cursor')).toBe(1);
+  });
+  await page.openKv();
+  await vi.waitFor(async () => expect(await (await openPage()).openSecret(sealed)).toBe('nsec1'));
 });
 
 test('the key of the secrets is not restored while another tab is logging out', async () => {
