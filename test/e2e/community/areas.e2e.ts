@@ -17,7 +17,7 @@ import { seededCommunity } from '../../network/seed-community.ts';
 import { memberNamed, type MemberName } from '../../network/seed-members.ts';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
 import { publish } from '../support/publish.ts';
-import { mainChat, pageFaults, signIn } from '../support/steps.ts';
+import { dialogsClosed, mainChat, pageFaults, signIn } from '../support/steps.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
@@ -143,6 +143,7 @@ test.runIf(isNewcomer(Date.now()))(
     expect(await pageFaults(newcomer)).toEqual([]);
     await question.getByRole('button', { name: 'Skip' }).tap();
     await question.waitFor({ state: 'detached' });
+    await dialogsClosed(newcomer);
     await newcomer.reload();
     // The profile asks the same question, so once it is shown, everything that the question depends on has loaded.
     await newcomer.getByRole('button', { name: 'Back to channels' }).tap();

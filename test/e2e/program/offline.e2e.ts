@@ -106,8 +106,11 @@ test('an open tab keeps working with its build through two releases, and new pag
     await next.reload();
     await conversation(next).getByText(LAST_WORDS).waitFor();
     expect(await buildOf(next)).toBe(await buildIn(release));
-    // This page registers the worker with the name of its own build.
-    await expect.poll(() => next.evaluate(workerAddress)).toContain(encodeURIComponent(await buildIn(release)));
+    // This page registers the worker with the name of its own build. If a request wakes the previous worker at the wrong
+    // moment, Chromium activates the new one only when that has been idle for 30 seconds.
+    await expect
+      .poll(() => next.evaluate(workerAddress), { timeout: PATIENCE_MS })
+      .toContain(encodeURIComponent(await buildIn(release)));
     await untilKept(await buildIn(release));
   }
 

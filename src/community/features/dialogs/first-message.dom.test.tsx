@@ -53,8 +53,9 @@ async function start(name: string, member: FixtureMember, shows?: DialogDeviceSh
 
 /** Runs `act` and waits for its event on the relay. Closing a device earlier would lose it. */
 async function untilOnRelay(act: () => unknown): Promise<NostrEvent> {
-  const known = new Set(relay.events.map(({ id }) => id));
-  const first = () => relay.events.find(({ id }) => !known.has(id));
+  const earlier = relay.received.length;
+  // By arrival: `relay.events` may list the entry that names a message before the message.
+  const first = () => relay.received.slice(earlier).find(([type]) => type === 'EVENT')?.[1] as NostrEvent | undefined;
   await act();
   return vi.waitFor(() => {
     expect(first()).toBeDefined();
