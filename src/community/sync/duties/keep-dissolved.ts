@@ -21,6 +21,7 @@ import { findDissolveMarker } from '../control/find-dissolve-marker.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { sendToRelays } from '../rekey/send-key-rumor.ts';
 import { checkInOneTab } from '../restore/check-in-one-tab.ts';
+import { earlyPool } from '../restore/early-pool.ts';
 import { noteLoss, noteReturn, type RestoreNote } from '../restore/restore-times.ts';
 
 /** A dissolved community. It isn't in the account's list any more. */
@@ -86,7 +87,9 @@ async function relaysWithout(pool: Pool, { communityId, owner, relays }: Dissolv
 }
 
 const watchDissolveMarkers = (pool: Pool, owner: Pubkey): Release =>
-  checkInOneTab(`dissolved ${owner}`, () => restoreDissolveMarkers(patientPool(pool), owner));
+  checkInOneTab(`dissolved ${owner}`, (_, isOverdue) =>
+    restoreDissolveMarkers(isOverdue ? earlyPool(pool) : patientPool(pool), owner),
+  );
 
 export function DissolvedCommunities(): null {
   const { nostr } = useNostr();

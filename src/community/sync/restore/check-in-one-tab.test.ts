@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { deviceMs } from '#src/core/clock.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { RequestOptions } from '#src/core/contracts/relay.ts';
+import { patientRelay } from '#src/core/relay/patient-relay.ts';
 import { checkInOneTab } from './check-in-one-tab.ts';
 import { CommunityRestorer, startRestoring } from './start-restoring.ts';
 
@@ -44,6 +46,23 @@ test('an account that is used for a minute a day restores what it has written, a
     await vi.advanceTimersByTimeAsync(59 * MINUTE_MS);
   }
   expect(checked).toEqual(new Set([often, rarely]));
+});
+
+test('an overdue check sends only a few requests before other background requests, because relays limit their rate', async () => {
+  const turns: RequestOptions['turn'][] = [];
+  const relay = { query: async (_: unknown, options?: RequestOptions) => void turns.push(options?.turn) };
+  const run = vi.spyOn(CommunityRestorer.prototype, 'run').mockImplementation(async ({ pool }) => {
+    for (let request = 0; request < 5; request++) await patientRelay(pool.relay('wss://one.example')).query([]);
+    return deviceMs() + 20 * MINUTE_MS;
+  });
+  onTestFinished(() => run.mockRestore());
+  for (let day = 0; day < 2; day++) {
+    const end = startRestoring('d'.repeat(64) as CommunityId, () => ({ pool: { relay: () => relay } }) as never);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS / 2);
+    end();
+    await vi.advanceTimersByTimeAsync(25 * 60 * MINUTE_MS);
+  }
+  expect(turns).toEqual(['bulk', 'bulk', 'bulk', 'bulk', 'later']);
 });
 
 test('checkInOneTab repeats the check in one tab, also after a failure, until the other takes over', async () => {

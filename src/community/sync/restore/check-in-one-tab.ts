@@ -16,9 +16,13 @@ const LONGEST_MS = 1_200_000;
 
 /**
  * Runs a recurring check while the page is open. Only one tab does it; when that is closed, the next one continues.
- * `check` resolves to the time of the next check, in device time.
+ * `check` resolves to the time of the next check, in device time. `isOverdue`: the last check before this visit was long
+ * ago.
  */
-export function checkInOneTab(name: string, check: (signal: AbortSignal) => Promise<number>): Release {
+export function checkInOneTab(
+  name: string,
+  check: (signal: AbortSignal, isOverdue: boolean) => Promise<number>,
+): Release {
   const controller = new AbortController();
   const { signal } = controller;
   void withTabLock(restoringLock(name), async () => {
@@ -31,7 +35,7 @@ export function checkInOneTab(name: string, check: (signal: AbortSignal) => Prom
     while (!signal.aborted) {
       await sleep(waitMs * (1 + Math.random() / 2), signal);
       if (signal.aborted) return;
-      const nextMs = await check(signal).catch(() => deviceMs() + FIRST_MS); // The next round tries again.
+      const nextMs = await check(signal, isOverdue).catch(() => deviceMs() + FIRST_MS); // The next round tries again.
       // If there is more to do soon, the next visit may have to do it.
       if (nextMs > deviceMs() + FIRST_MS) noteCheck();
       waitMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, nextMs - deviceMs()));

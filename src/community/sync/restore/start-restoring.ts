@@ -8,6 +8,7 @@ import { foldKnownControl } from '../control/fold-control.ts';
 import { announcements } from './announcements.ts';
 import { controlEntries } from './control-entries.ts';
 import { checkInOneTab, FIRST_MS } from './check-in-one-tab.ts';
+import { earlyPool } from './early-pool.ts';
 import { ownWritings } from './own-writings.ts';
 import { forgetOldLosses, PartRestorer } from './part-restorer.ts';
 import type { RestoreContext } from './types.ts';
@@ -18,12 +19,14 @@ type Surroundings = Omit<RestoreContext, 'control' | 'signal'>;
 export function startRestoring(idHex: CommunityId, now: () => Surroundings | undefined): Release {
   const restorer = new CommunityRestorer(idHex);
   // Separately for each account on this device, because each restores what it has written itself.
-  return checkInOneTab(`${idHex} ${getActivePubkey()}`, (signal) =>
+  return checkInOneTab(`${idHex} ${getActivePubkey()}`, (signal, isOverdue) =>
     // Limits relay requests to one community at a time.
     runSerialByKey('restoring', async () => {
       await forgetOldLosses();
       const surroundings = signal.aborted ? undefined : now();
-      return surroundings ? restorer.run({ ...surroundings, signal }) : deviceMs() + FIRST_MS;
+      if (!surroundings) return deviceMs() + FIRST_MS;
+      const { pool } = surroundings;
+      return restorer.run({ ...surroundings, pool: isOverdue ? earlyPool(pool) : pool, signal });
     }),
   );
 }
