@@ -88,7 +88,7 @@ export function TheaterPictures({ header, stripHeight, children }: TheaterPictur
       {children}
       <div className={cn(fade, 'top-[calc(0.5rem+env(safe-area-inset-top))] right-2 [--radius:0.75rem]')}>{header}</div>
       {!hasControls && (
-        <RecordingIndicator className="absolute! top-[calc(0.5rem+env(safe-area-inset-top))] right-2 z-10 bg-popover!" />
+        <RecordingIndicator className="pointer-events-none absolute! top-[calc(0.5rem+env(safe-area-inset-top))] right-2 z-10 bg-popover!" />
       )}
       <div
         {...{ [FULLSCREEN_CONTROLS]: '' }}

@@ -1,4 +1,5 @@
 import type {} from '@vitest/browser-playwright'; // types `cdp`
+import { vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 
 export type Point = readonly [x: number, y: number];
@@ -19,4 +20,13 @@ export async function tap(element: Element): Promise<void> {
   // Finger taps take about this long, in which the page can render.
   await new Promise((resolve) => setTimeout(resolve, 80));
   await touch('touchEnd');
+}
+
+/**
+ * Simulates a touch screen for scripts only; the styles stay those of a mouse. The browser's own touch emulation would
+ * outlast the test file: even after it is turned off, the page has no mouse any more.
+ */
+export function useFinger(): void {
+  const real = window.matchMedia.bind(window);
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
 }

@@ -39,6 +39,22 @@ test('the fullscreen controls stay visible while the pointer is down', () => {
   expect(isVisible).toBe(false);
 });
 
+test('a tap that brings the fullscreen controls back presses none of them', () => {
+  const onLeave = vi.fn<() => void>();
+  const controls = element.firstElementChild!;
+  controls.addEventListener('click', onLeave);
+  const tap = () => {
+    send('pointerdown');
+    send('pointerup');
+    controls.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  };
+  vi.advanceTimersByTime(3_000);
+  tap();
+  expect([isVisible, onLeave.mock.calls.length]).toEqual([true, 0]);
+  tap();
+  expect(onLeave).toHaveBeenCalledOnce();
+});
+
 test('the fullscreen controls stay visible while a menu is open', () => {
   const menu = document.createElement('div');
   menu.role = 'menu';

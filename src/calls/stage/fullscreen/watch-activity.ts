@@ -1,5 +1,6 @@
 // Hides the controls over a full-screen video when the user only watches.
 import type { Release } from '#src/core/contracts/release.ts';
+import { swallowClick } from '#src/shell/gestures/swallow-click.ts';
 
 const HIDE_AFTER_MS = 3_000;
 /** Marks the element that holds the controls. */
@@ -11,6 +12,7 @@ const OPEN_WINDOW = ':is([role="dialog"], [role="menu"], [role="listbox"])[data-
 export function watchActivity(element: HTMLElement, setVisible: (isVisible: boolean) => void): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isPressed = false;
+  let isShown = false;
   const stop = new AbortController();
 
   const isHeld = () => {
@@ -21,12 +23,18 @@ export function watchActivity(element: HTMLElement, setVisible: (isVisible: bool
       controls?.matches(':hover, :has(:focus-visible)') === true
     );
   };
-  const show = () => {
-    setVisible(true);
-    clearTimeout(timer);
-    timer = setTimeout(() => (isHeld() ? show() : setVisible(false)), HIDE_AFTER_MS);
+  const change = (next: boolean) => {
+    isShown = next;
+    setVisible(next);
   };
-  const press = () => {
+  const show = () => {
+    change(true);
+    clearTimeout(timer);
+    timer = setTimeout(() => (isHeld() ? show() : change(false)), HIDE_AFTER_MS);
+  };
+  const press = ({ target }: Event) => {
+    // The click would hit the control that appears under the finger, such as the one that leaves the call.
+    if (!isShown && !(target as Element).closest('button')) swallowClick();
     isPressed = true;
     show();
   };
@@ -36,7 +44,7 @@ export function watchActivity(element: HTMLElement, setVisible: (isVisible: bool
     show();
   };
 
-  const on = (target: EventTarget, types: readonly string[], listener: () => void) => {
+  const on = (target: EventTarget, types: readonly string[], listener: (event: Event) => void) => {
     for (const type of types) {
       target.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
     }

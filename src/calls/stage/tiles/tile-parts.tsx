@@ -21,7 +21,7 @@ export const TileButton = ({ className, ...props }: ComponentProps<typeof IconBu
   <IconButton
     className={cn(
       ON_PICTURE,
-      'opacity-0 transition-opacity group-hover/tile:opacity-100 hover:bg-black/80! hover:text-white! focus-visible:opacity-100 data-[state=open]:opacity-100 touch:opacity-100 group-data-resting/theater:opacity-0!',
+      'opacity-0 transition-opacity group-hover/tile:opacity-100 hover:bg-black/80! hover:text-white! focus-visible:opacity-100 data-[state=open]:opacity-100 touch:opacity-100 group-data-resting/theater:pointer-events-none group-data-resting/theater:opacity-0!',
       // Looks small beside the video, but has a larger touch target.
       'touch:size-8! touch:after:absolute touch:after:-inset-1.5',
       className,

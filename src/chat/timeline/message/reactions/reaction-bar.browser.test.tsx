@@ -1,8 +1,9 @@
 import '#src/styles/styles.css';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { getFrequentReactions } from '#src/personal/reactions/frequent-reactions.ts';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
+import { touch, useFinger } from '#src/shell/gestures/touch.fixture.ts';
 import { ADA, JONAH, LENA, MIRA, renderMessages } from '../message.fixture.tsx';
 import { EmojiGlyph } from './emoji-glyph.tsx';
 import { ReactionBar } from './reaction-bar.tsx';
@@ -72,6 +73,21 @@ test('a long press lists the users without reacting, unless the finger moves', a
   expect(onReact).not.toHaveBeenCalled();
   pill.click();
   expect(onReact).toHaveBeenCalledOnce();
+});
+
+test('the list of users stays open after the finger of a long press is lifted', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  useFinger();
+  const { onReact, thumbs, card } = await showBar();
+  const { height, left, top, width } = thumbs.element().getBoundingClientRect();
+  await touch('touchStart', [left + width / 2, top + height / 2]);
+  await expect.element(card).toBeVisible();
+  // The card takes the focus as soon as one of its rows is replaced.
+  card.element().focus();
+  await touch('touchEnd');
+  await pause(200);
+  await expect.element(card).toBeVisible();
+  expect(onReact).not.toHaveBeenCalled();
 });
 
 test('keyboard focus opens the list of users, and Escape closes only that list', async () => {

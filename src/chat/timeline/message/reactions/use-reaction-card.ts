@@ -59,6 +59,8 @@ export function useReactionCard(pill: RefObject<HTMLElement | null>, call: Event
     isGivenBack.current = false;
   };
   const closeUnlessInside = ({ relatedTarget }: Pick<FocusEvent, 'relatedTarget'>) => {
+    // On touch screens the card blocks the page, so nothing gets the focus when the finger of a long press is lifted.
+    if (isCoarse && !relatedTarget) return;
     const isInside = [pill, card].some(({ current }) => current?.contains(relatedTarget as Node | null));
     if (!isInside) close();
   };
