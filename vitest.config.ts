@@ -108,7 +108,7 @@ export default mergeConfig(
             name: 'browser',
             ...PATIENT,
             ...RETRY,
-            // Rarely, a page stops taking clicks. Then each of its tests fails, and they pass in a new browser.
+            // Clicks and assertions about elements wait until the test’s time is up, so each fault takes this long.
             testTimeout: 60_000,
             setupFiles: ['test/patience.ts', 'test/browser.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],

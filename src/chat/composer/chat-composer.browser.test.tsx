@@ -271,6 +271,8 @@ test('closing a menu, the game search, a poll or a recording restores the focus'
   await userEvent.keyboard('{Enter}');
   await page.getByRole('menuitem', { name: 'Add game' }).click();
   await expect.element(page.getByRole('searchbox', { name: 'Search games' })).toHaveFocus();
+  // While it fades out, the menu still takes Escape.
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
   await userEvent.keyboard('{Escape}');
   await expect.element(more).toHaveFocus();
 

@@ -15,5 +15,7 @@ export async function recordFilm(): Promise<Blob> {
   }
   recorder.stop();
   await stopped;
-  return new Blob(parts, { type: 'video/mp4' });
+  const film = new Blob(parts, { type: 'video/mp4' });
+  // On a busy machine, the recorder can stop before its first frame.
+  return film.size > 0 ? film : recordFilm();
 }

@@ -45,6 +45,7 @@ test('a GIF is searched and chosen by keyboard, with one request for the typed w
   await expect.element(button('Moon')).toBeInTheDocument();
   await userEvent.keyboard('rain ');
   await expect.element(button('Moon')).not.toBeInTheDocument();
+  await expect.element(button('Rain')).toBeInTheDocument();
   await expect.element(page.getByText('Results')).toBeInTheDocument();
   expect(asked).toEqual(['', 'rain']);
   await userEvent.tab();

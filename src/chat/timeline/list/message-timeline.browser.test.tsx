@@ -157,7 +157,8 @@ test('older pages load above the reader without moving the text', async () => {
   expect(loadOlder).not.toHaveBeenCalled();
   expect(await scrollBy(-200, 60)).toBeLessThan(1);
   expect(oldest).toBeLessThan(800);
-  expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50);
+  // The last request can still be running.
+  await vi.waitFor(() => expect(loadOlder.mock.calls.length).toBe((900 - oldest) / 50));
 });
 
 test('after an empty page, older messages are requested again only if the reader scrolls', async () => {
@@ -551,8 +552,8 @@ test('deleting a message far above does not move the text', async () => {
   await scrollBy(-400, 10);
   const [id, first, before] = [middleId(), drawn()[0], topOf(middleId())];
   update(({ messages }) => ({ messages: messages.filter((message) => message.id !== first) }));
+  await vi.waitFor(() => expect(drawn()).not.toContain(first));
   await frames(5);
-  expect(drawn()).not.toContain(first);
   expect(topOf(id)).toBeCloseTo(before, 0);
 });
 

@@ -6,6 +6,7 @@ import { page, userEvent } from 'vitest/browser';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { ReactionIntent } from '#src/chat/timeline/fold/types.ts';
+import { useFinger } from '#src/shell/gestures/touch.fixture.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ADA, JONAH, messageBy, MIRA, renderMessages } from './message.fixture.tsx';
 import { watchTabKey } from './row/tab-key.ts';
@@ -31,12 +32,6 @@ const draw = (...messages: ChatMessageProps[]) => (
     ))}
   </section>
 );
-
-/** Simulates a touch screen for scripts only; the styles stay those of a mouse, which no test here checks. */
-function useFinger() {
-  const real = window.matchMedia.bind(window);
-  vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
-}
 
 beforeEach(() => page.viewport(900, 700));
 afterEach(() => {

@@ -1,9 +1,9 @@
 import '#src/styles/styles.css';
 import type { ReactNode } from 'react';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { cdp, page } from 'vitest/browser';
+import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { tap } from '../../gestures/touch.fixture.ts';
+import { tap, useFinger } from '../../gestures/touch.fixture.ts';
 import { AppProvider } from '../../theme/app-provider.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../inputs/select.tsx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../menus/dropdown-menu.tsx';
@@ -11,12 +11,7 @@ import { PointMenuView } from '../menus/point-menu-view.tsx';
 import { useContextMenuState } from '../menus/point-menu.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
 
-const emulateTouch = (enabled: boolean) => cdp().send('Emulation.setTouchEmulationEnabled', { enabled });
-beforeAll(async () => {
-  await emulateTouch(true);
-  // The next files of this worker use a mouse.
-  return () => emulateTouch(false);
-});
+beforeAll(useFinger);
 
 const Menu = ({ modal, stays = false }: { readonly modal: boolean; readonly stays?: boolean }) => (
   <DropdownMenu modal={modal}>

@@ -33,6 +33,8 @@ test('selecting a part of a message shows a button that quotes it in a reply', a
     const node = page.getByText(text).element().firstChild as Node;
     getSelection()?.setBaseAndExtent(node, from, node, to);
   };
+  select('Tonight at nine', 0, 7);
+  await expect.element(button).toBeVisible(); // Only from now on, presses of the mouse are noticed.
   select('Read only', 0, 4);
   await expect.element(button).not.toBeInTheDocument();
   document.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'mouse', button: 0 }));
