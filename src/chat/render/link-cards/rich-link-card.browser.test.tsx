@@ -39,6 +39,8 @@ test.each([
   answerWith(answer);
   const first = await show();
   await expect.element(page.getByRole('link', { name: link })).toBeVisible();
+  // The link is also shown while the answer is awaited.
+  await expect.poll(() => first.container.querySelector('.skeleton')).toBeNull();
   const height = heightOf(first);
   await first.unmount();
   vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}));
