@@ -51,6 +51,13 @@ export class TooLargeError extends Error {
   }
 }
 
+/** The user may not write this. The message tells them why. */
+export class NotAllowedHereError extends Error {
+  override readonly name = 'NotAllowedHereError';
+}
+
+export const isNotAllowedHereError = (value: unknown): value is NotAllowedHereError =>
+  hasName(value, 'NotAllowedHereError');
 export const isTooLargeError = (value: unknown): value is TooLargeError => hasName(value, 'TooLargeError');
 export const isPublishQueuedError = (value: unknown): value is PublishQueuedError =>
   hasName(value, 'PublishQueuedError');

@@ -1,5 +1,6 @@
 // Checks whether a message may be sent, and explains if not. The caller keeps the text.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { NotAllowedHereError } from '#src/core/contracts/errors.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { lazyModule } from '#src/core/waves.ts';
@@ -53,14 +54,14 @@ const MAX_RUMOR_BYTES = 40_960;
 export async function requireSendable(sender: ChannelSender, input: ChannelSendInput): Promise<WriterBinding> {
   const { channel, community, state, user } = sender;
   const kind = sentKindOf(input);
-  if ((await readDissolvedAt(community.idHex)) !== undefined) throw new Error(translate(TEXTS.dissolved));
+  if ((await readDissolvedAt(community.idHex)) !== undefined) throw new NotAllowedHereError(translate(TEXTS.dissolved));
   const guestbook = await readOwnGuestbook(community, user.pubkey).catch(() => undefined);
   const timeoutEnd = guestbook && state && TIMEOUT_KINDS.has(kind) && ownTimeoutEnd(guestbook, community, state);
-  if (timeoutEnd) throw new Error(translate(TEXTS.timedOut, { until: formatDateTime(timeoutEnd) }));
+  if (timeoutEnd) throw new NotAllowedHereError(translate(TEXTS.timedOut, { until: formatDateTime(timeoutEnd) }));
   const waitMs = OUTBOX_KINDS.has(kind) && !input.bypassRateLimit ? consumeSendToken(community.idHex) : 0;
   if (waitMs > 0) throw new SendRateLimitError(waitMs);
   if (PERMISSION_KINDS.has(kind) && !maySendInChannel(state, channel.idHex, user.pubkey)) {
-    throw new Error(translate(TEXTS.cantSend));
+    throw new NotAllowedHereError(translate(TEXTS.cantSend));
   }
   // A dated message was written earlier, when the rest may have been allowed.
   const isPlain = kind === CHAT_MESSAGE_KIND && !input.extraTags?.some(([name]) => name === 'imeta');
@@ -74,7 +75,7 @@ export async function requireSendable(sender: ChannelSender, input: ChannelSendI
     user.pubkey,
     guestbook && state?.writers?.has(channel.idHex) ? ownHistory(guestbook, community, state) : undefined,
   );
-  if (!binding) throw new Error(translate(WRITERS_ONLY));
+  if (!binding) throw new NotAllowedHereError(translate(WRITERS_ONLY));
   return binding;
 }
 

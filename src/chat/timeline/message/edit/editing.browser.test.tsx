@@ -1,6 +1,7 @@
 import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
+import { NotAllowedHereError } from '#src/core/contracts/errors.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -83,11 +84,16 @@ test.each([
   },
 );
 
-test('a failed edit keeps the typed text in the editor', async () => {
-  const edit = vi.fn<ChatProps['edit']>().mockRejectedValueOnce(new Error('no relay')).mockResolvedValue(undefined);
+test.each([
+  [new Error('no relay'), 'Could not publish the edit.'],
+  [new NotAllowedHereError('You are timed out.'), 'You are timed out.'],
+])('a failed edit keeps the typed text in the editor: %s', async (reason, description) => {
+  const edit = vi.fn<ChatProps['edit']>().mockRejectedValueOnce(reason).mockResolvedValue(undefined);
   const { editor, open } = await openEditor(edit);
   await userEvent.keyboard(' tonight{Enter}');
-  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith(expect.objectContaining({ title: 'Edit failed' })));
+  await vi.waitFor(() =>
+    expect(toast).toHaveBeenCalledWith(expect.objectContaining({ title: 'Edit failed', description })),
+  );
   await expect.element(editor).toHaveValue('Bring the cable tonight');
   await userEvent.keyboard('{Enter}');
   await expect.element(editor).not.toBeInTheDocument();

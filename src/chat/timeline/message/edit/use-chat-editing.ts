@@ -1,4 +1,5 @@
 import { useLayoutEffect, useState } from 'react';
+import { isNotAllowedHereError } from '#src/core/contracts/errors.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
@@ -65,10 +66,10 @@ function createEditing(options: ChatEditingOptions, setState: (next: (current: E
       if (!trimmed || trimmed === message.content.trim()) return;
       try {
         await latest.edit(message, trimmed);
-      } catch {
+      } catch (error) {
         toast({
           title: translate(MESSAGES.failedTitle),
-          description: translate(MESSAGES.failedDescription),
+          description: isNotAllowedHereError(error) ? error.message : translate(MESSAGES.failedDescription),
           variant: 'destructive',
         });
         setState(({ editingId = message.id, unsaved }) => ({
