@@ -22,7 +22,14 @@ import { isGiftWrapFilter, roundSince, shapeRoundFilters } from './round-filters
 import { wireLivenessVerdict } from './round-liveness.ts';
 import type { BootRecord, WireSource } from './types.ts';
 import { reportWireHole } from './wire-holes.ts';
-import { advanceWireCursor, hiddenStreams, readWireCursor, wireBootRecords, wireCursorsReady } from './wire-cursors.ts';
+import {
+  advanceWireCursor,
+  hiddenStreams,
+  readWireCursor,
+  storeBootRecord,
+  wireBootRecords,
+  wireCursorsReady,
+} from './wire-cursors.ts';
 
 /** Many relays refuse requests with more. */
 const MAX_FILTERS = 10;
@@ -458,7 +465,7 @@ class Round {
     const exact = recordAfter(withoutAhead(memory.bootRecords.get(relay), nowSeconds()) ?? known, 0);
     if (exact) memory.bootRecords.set(relay, exact);
     const coarse = recordAfter(known);
-    if (coarse) wireBootRecords.set(relay, coarse);
+    if (coarse) storeBootRecord(relay, coarse);
   }
 
   /** After a long absence, a round starts later than the previous one ended. Reports that gap. */

@@ -7,6 +7,7 @@ import type { RelayUrl } from '../contracts/ids.ts';
 import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX, WIRE_HIDDEN_PREFIX } from '../names/kv-prefixes.ts';
 import { withoutBounds } from '../relay/filter-limit.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
+import { isDatabaseLost } from '../store/new-database.ts';
 import type { BootRecord } from './types.ts';
 
 /** Less than the overlap of two rounds. */
@@ -22,6 +23,11 @@ type StoredCursor = Readonly<Record<string, unknown>> | number;
 
 const cursors = new KvPrefixMap<StoredCursor>({ prefix: WIRE_CURSOR_PREFIX, hearsOtherTabs: false });
 export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX, hearsOtherTabs: false });
+
+/** Without effect once the database was lost, because the next page then has to read everything again. */
+export function storeBootRecord(relay: RelayUrl, record: BootRecord): void {
+  if (!isDatabaseLost()) wireBootRecords.set(relay, record);
+}
 
 /** Unix seconds by stream. */
 type HiddenStreams = Readonly<Record<string, number>>;

@@ -1,13 +1,16 @@
 import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { runExitResets } from '../../exit-resets.ts';
 import { parseRepositoryAddress } from '../../nostr/repository-address.ts';
 import type { OpenSocket } from '../../relay/relay-link.ts';
 import { RoutedRelayPool } from '../../relay/relay-pool.ts';
 import { getEventStore } from '../../store/event-store.ts';
+import { resetKvPrefixMaps } from '../../store/kv-prefix-map.ts';
+import { setDatabaseLost } from '../../store/new-database.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { wireBootRecords, wireCursorsReady } from '../wire-cursors.ts';
 import { readTicketRoots } from './read-ticket-roots.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
@@ -30,10 +33,13 @@ afterEach(async () => {
   await relay.close();
 });
 
-test('readTicketRoots completes an interrupted read, and later requests only new tickets', async () => {
+async function read() {
   const repositories = [{ address: parseRepositoryAddress(coordinate)!, relays: [relay.url] }];
   const { signal } = new AbortController();
-  const read = async () => (await readTicketRoots({ pool, store: await getEventStore(), repositories, signal })).roots;
+  return (await readTicketRoots({ pool, store: await getEventStore(), repositories, signal })).roots;
+}
+
+test('readTicketRoots completes an interrupted read, and later requests only new tickets', async () => {
   const issues = Array.from({ length: 70 }, (_, index) => issue(10_000 + index));
   const comment = {
     kind: 1111,
@@ -62,4 +68,14 @@ test('readTicketRoots completes an interrupted read, and later requests only new
   const requests = relay.received.slice(before).map((frame) => JSON.stringify(frame));
   const forTickets = requests.filter((text) => /"kinds":\[1618,1621\]/.test(text));
   expect(forTickets.filter((text) => !text.includes('"since"'))).toEqual([]);
+});
+
+test('after the browser has deleted the database of a page, the next page reads all tickets again', async () => {
+  setDatabaseLost(true);
+  onTestFinished(() => setDatabaseLost(false));
+  relay.add(issue(10_000));
+  expect(await read()).not.toEqual([]);
+  resetKvPrefixMaps();
+  await wireCursorsReady();
+  expect(wireBootRecords.get(relay.url)).toBeUndefined();
 });

@@ -10,7 +10,7 @@ import { findAttachedRepository, type GitWorkItem, parseGitWorkItem } from '../.
 import type { RepositoryAddress } from '../../nostr/repository-address.ts';
 import { bootCovered, bootRecordAfterRound, readBootRecord, updateBootRecord, withoutAhead } from '../boot-record.ts';
 import type { BootRecord } from '../types.ts';
-import { wireBootRecords, wireCursorsReady } from '../wire-cursors.ts';
+import { storeBootRecord, wireBootRecords, wireCursorsReady } from '../wire-cursors.ts';
 import {
   answerFilters,
   inRequests,
@@ -129,5 +129,5 @@ const recordOf = (url: RelayUrl): BootRecord | undefined => withoutAhead(wireBoo
 
 function noteRead(url: RelayUrl, change: (record: BootRecord | undefined) => BootRecord | undefined): void {
   const next = change(recordOf(url));
-  if (next) wireBootRecords.set(url, next);
+  if (next) storeBootRecord(url, next);
 }

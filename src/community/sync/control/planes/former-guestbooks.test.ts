@@ -1,8 +1,10 @@
 import 'fake-indexeddb/auto';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
 import { patientRelay } from '#src/core/relay/patient-relay.ts';
+import { setDatabaseLost } from '#src/core/store/new-database.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -16,7 +18,7 @@ import { withNewRoot } from '../../rekey/with-new-root.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
-import { isSearchStuck, newestUnreadList } from './former-guestbooks.ts';
+import { formerGuestbooksReady, isGuestbookRead, isSearchStuck, newestUnreadList } from './former-guestbooks.ts';
 import { holdBack } from './held-authors.ts';
 import { readFormerGuestbooks } from './read-former-guestbooks.ts';
 import { readGuestbookPlane } from './read-planes.ts';
@@ -159,4 +161,15 @@ test('a member list published after its guestbook was read is read once its root
   for (const relay of device.relays) relay.script();
   await readGuestbookPlane(device.pool, community);
   expect(newestUnreadList(community)).toBe(2n);
+});
+
+test('after the browser has deleted the database of a page, the next page reads all guestbooks again', async () => {
+  setDatabaseLost(true);
+  onTestFinished(() => setDatabaseLost(false));
+  const isRead = () => isGuestbookRead(community.idHex, { epoch: community.rootEpoch, key: community.root });
+  await readGuestbookPlane(device.pool, community);
+  expect(isRead()).toBe(true);
+  await runExitResets();
+  await formerGuestbooksReady(community.idHex);
+  expect(isRead()).toBe(false);
 });

@@ -6,6 +6,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { formerGuestbooksKey } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { isDatabaseLost } from '#src/core/store/new-database.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
@@ -133,7 +134,7 @@ export async function noteReadGuestbook(idHex: CommunityId, root: RootKey): Prom
   await formerGuestbooksReady(idHex);
   // Another tab may have read other guestbooks.
   add(idHex, [name, ...((await readFolded<readonly string[]>(formerGuestbooksKey(idHex))) ?? [])]);
-  await writeFolded(formerGuestbooksKey(idHex), [...(read.get(idHex) ?? [])]);
+  if (!isDatabaseLost()) await writeFolded(formerGuestbooksKey(idHex), [...(read.get(idHex) ?? [])]);
 }
 
 function add(idHex: CommunityId, names: readonly string[]): void {
