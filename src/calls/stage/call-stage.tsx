@@ -1,5 +1,5 @@
 import { ConnectionState } from 'livekit-client';
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
 import { steadyMs } from '#src/core/clock.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { playScreenShareStartTone, playScreenShareStopTone } from '../audio/tones.ts';
@@ -133,23 +133,20 @@ export function CallStage({ open }: CallStageProps) {
       </Theater>
     );
   }
-  if (stageFloating) {
-    return (
-      <FloatingView
-        tiles={tiles}
-        speaking={speaking}
-        focusedKey={focusedKey}
-        shareKey={shareKey}
-        onSelectShare={selectShare}
-        onToggleFocus={toggleFocus}
-        hasControls={floatingVariant === 'desktop'}
-      />
-    );
-  }
   const hasPictures = open && hasVideo && !exiting;
   return (
-    <KeptFocus view={hasPictures ? 'pictures' : 'faces'}>
-      {hasPictures ? (
+    <KeptFocus view={stageFloating ? 'window' : hasPictures ? 'pictures' : 'faces'}>
+      {stageFloating ? (
+        <FloatingView
+          tiles={tiles}
+          speaking={speaking}
+          focusedKey={focusedKey}
+          shareKey={shareKey}
+          onSelectShare={selectShare}
+          onToggleFocus={toggleFocus}
+          hasControls={floatingVariant === 'desktop'}
+        />
+      ) : hasPictures ? (
         <DockedStage>
           <StageHeader {...header} onHideVideo={() => setStageOpen(false)} />
           {pictures}
@@ -164,15 +161,18 @@ export function CallStage({ open }: CallStageProps) {
 }
 
 interface KeptFocusProps {
-  readonly view: 'pictures' | 'faces';
+  readonly view: 'window' | 'pictures' | 'faces';
   readonly children: ReactNode;
 }
 
-/** Both views have the same buttons. When one view replaces the other, the button that had focus gets it again. */
+/** All views have the same buttons. When one view replaces another, the button that had focus gets it again. */
 function KeptFocus({ children, view }: KeptFocusProps) {
   const stage = useRef<HTMLDivElement>(null);
   const control = useRef<string>(undefined);
-  useLayoutEffect(() => {
+  // Not a layout effect, because a stage that leaves its window isn't in the document until all of those have run.
+  useEffect(() => {
+    // The window appears when another page opens, which decides itself what gets the focus.
+    if (view === 'window') control.current = undefined;
     if (!control.current || document.activeElement !== document.body) return;
     stage.current?.querySelector<HTMLElement>(`[data-control="${control.current}"]`)?.focus({ preventScroll: true });
   }, [view]);

@@ -23,7 +23,14 @@ describe('the stage of a call', needs('livekit-server'), () => {
       expect
         .poll(() => alice.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent))
         .toBe(name);
+    // On another page the call is in a small window, from which it moves back into its channel.
+    await alice.getByRole('link', { name: 'Chat', exact: true }).click();
+    await alice.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+    await stage.getByRole('button', { name: 'Return to call' }).waitFor();
     await stage.getByRole('button', { name: 'Turn on camera' }).press('Enter');
+    await keyboardIsOn('Turn off camera');
+    await alice.goBack();
+    await stage.getByRole('button', { name: 'Hide video' }).waitFor();
     await keyboardIsOn('Turn off camera');
     await stage.getByRole('button', { name: 'Hide video' }).press('Enter');
     await keyboardIsOn('Show video');

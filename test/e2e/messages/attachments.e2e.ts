@@ -301,12 +301,13 @@ test('a voice recording stops after a minute, and reaches another member once it
     performance.now = () => now() + 60_000;
   });
   await bar.getByText(/^1:0\d$/).waitFor();
+  const uploading = alice.waitForResponse((response) => response.request().method() === 'PUT');
   await bar.getByRole('button', { name: 'Send' }).click();
+  const { url } = (await (await uploading).json()) as { readonly url: string };
   await alice.getByRole('button', { name: 'Voice message' }).waitFor();
 
-  const [voice] = await receivedFiles(bob, (_, tags) =>
-    tags.some((tag) => tag.some((each) => each.startsWith('waveform '))),
-  );
+  // Other tests send voice messages to the same community.
+  const [voice] = await receivedFiles(bob, (content) => content === url);
   expect(voice?.mime).toMatch(/^audio\//);
   expect(voice?.tag.find((entry) => entry.startsWith('duration '))).toMatch(/ 6\d$/);
   expect(voice?.content.length).toBeGreaterThan(500);
