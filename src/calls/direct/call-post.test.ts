@@ -5,10 +5,15 @@ import {
   resetDecryptConsent,
   setDecryptConsent,
 } from '#src/accounts/login/decrypt-consent.ts';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
+import type { LoginMethod } from '#src/core/contracts/account.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { openGiftWrap } from '#src/dm/protocol/open-gift-wrap.ts';
 import { closeConnections, Person } from '#src/dm/person.fixture.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { sendCallSignal, watchCallSignals } from './call-post.ts';
+import type { Dm17Context } from '#src/dm/types.ts';
 import type { DmCallSignal } from './call-signals.ts';
 import { newDmCallSecret } from './dm-call-keys.ts';
 
@@ -26,8 +31,8 @@ afterAll(() => relay.close());
 const [ana, bo] = [new Person(), new Person()];
 const offer = { phase: 'offer', broker: 'https://voice.example', ...newDmCallSecret() } as const;
 
-function ring(isStillTrue: () => boolean) {
-  const account = ana.context([relay.url]);
+function ring(isStillTrue: () => boolean, changes?: Partial<Dm17Context>) {
+  const account = ana.context([relay.url], changes);
   return sendCallSignal({ account, ownRelays: [], inboxOf: async () => [relay.url] }, offer, bo.pubkey, {
     isStillTrue,
   });
@@ -71,5 +76,39 @@ test.each([
     await new Promise((resolve) => setTimeout(resolve, 200));
     expect(ask).toHaveBeenCalledOnce();
     release();
+  },
+);
+
+test.each<[login: string, method: LoginMethod, signingMs: number, wakes: boolean]>([
+  ['a local key', 'nsec', 0, true],
+  ['a signer that doesn’t ask the user', 'extension', 0, true],
+  ['a signer that asks the user', 'extension', 1_600, false],
+])(
+  'a call by a user with %s wakes devices without an open page, unless the user would be asked again',
+  async (_, method, signingMs, wakes) => {
+    const earlier = new Set(relay.events);
+    const signEvent = vi.fn<Signer['signEvent']>(async (event) => {
+      await sleep(signingMs);
+      return ana.signer.signEvent(event);
+    });
+    const signer = { getPublicKey: async () => ana.pubkey, signEvent, nip44: ana.signer.nip44! };
+    await ring(() => false, { method, signer });
+    await sleep(300);
+    const findStored = () => relay.events.filter((event) => !earlier.has(event));
+    const stored = await vi.waitFor(() => {
+      expect(findStored()).toHaveLength(wakes ? 1 : 0);
+      return findStored();
+    }, 5_000);
+    // Two offers are sealed in any case: for the other person and for the account's own devices.
+    expect(signEvent).toHaveBeenCalledTimes(wakes ? 3 : 2);
+    for (const wrap of stored) {
+      const endsAt = Number(wrap.tags.at(-1)![1]);
+      expect(Math.abs(endsAt - nowSeconds() - 45)).toBeLessThan(5);
+      const expiration = ['expiration', String(endsAt)];
+      expect(wrap.tags).toEqual([['p', bo.pubkey], ['k', '23314'], expiration]);
+      // Without the call's secret.
+      const tags = [['p', bo.pubkey], ['call', offer.callId], expiration];
+      expect(await openGiftWrap(wrap, bo.signer, bo.pubkey)).toMatchObject({ row: { content: 'offer', tags } });
+    }
   },
 );

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { DM_CALL_KIND } from '#src/dm/calls/call-notification.ts';
 import { Person } from '#src/dm/person.fixture.ts';
 import { dm17RowOf } from '#src/dm/protocol/rumor.ts';
-import { DM_CALL_KIND, parseDmCallSignal, signalTags } from './call-signals.ts';
+import { parseDmCallSignal, signalTags } from './call-signals.ts';
 import { deriveDmCallKeys, newDmCallSecret } from './dm-call-keys.ts';
 
 const [ana, bo, cy] = [new Person(), new Person(), new Person()];

@@ -2,15 +2,11 @@
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
+import { DM_CALL_KIND, RING_MS } from '#src/dm/calls/call-notification.ts';
 import type { Dm17RumorRow } from '#src/dm/types.ts';
 import type { BrokerOrigin, DmCallTarget } from '../types.ts';
 import { deriveDmCallKeys } from './dm-call-keys.ts';
 
-/** Moderation of voice channels uses the same kind, but never inside a private message. */
-export const DM_CALL_KIND = 23_314;
-
-/** How long an incoming call rings. */
-export const RING_MS = 45_000;
 const CLOCK_TOLERANCE_MS = 60_000;
 const MAX_BROKER_LENGTH = 512;
 

@@ -4,6 +4,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { noteNotificationHandled } from '#src/core/store/push-state.ts';
 import { firstReachableVoiceBroker } from '#src/core/voice/brokers.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -13,6 +14,7 @@ import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
 import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { fetchInboxRelays } from '#src/community/admin/invites/inbox-relays.ts';
+import { callNotificationTag } from '#src/dm/calls/call-notification.ts';
 import { useDm17Context } from '#src/dm/inbox/use-dm17-context.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import type { Dm17Context } from '#src/dm/types.ts';
@@ -105,6 +107,7 @@ function Telephone({ account, onReady }: DirectCallServiceProps & { readonly acc
     join: joinDmCall,
     leave: leaveCall,
     notify,
+    noteHandled: (callId) => void noteNotificationHandled(callNotificationTag(callId)).catch(() => {}),
   };
   const [calls] = useState(() => new DirectCalls(world));
   // Runs after each render, so that offers are judged by the current state.

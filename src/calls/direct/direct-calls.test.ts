@@ -16,6 +16,7 @@ class Device {
   readonly self: Pubkey;
   readonly said: string[] = [];
   readonly notices: DirectCallNotice[] = [];
+  readonly handled: string[] = [];
   readonly calls: DirectCalls;
   readonly world: DirectCallWorld;
   isOnline = true;
@@ -34,6 +35,7 @@ class Device {
       join: (dm) => this.setActive({ relayUrl: dm.broker, groupId: dm.callId, dm, dmPeer: dm.peer }),
       leave: () => this.setActive(undefined),
       notify: (notice) => this.notices.push(notice),
+      noteHandled: (callId) => this.handled.push(callId),
       ...changes,
     };
     this.calls = new DirectCalls(this.world);
@@ -183,6 +185,7 @@ test.each<[string, () => Partial<DmCallOffer>, Partial<DirectCallWorld>, Pubkey 
   bo.calls.hear(offerFrom(ANA, changes()));
   expect(bo.incoming).toBe(caller);
   expect(bo.said).toEqual(caller ? ['ringing'] : []);
+  expect(bo.handled).toEqual(caller ? [ANA] : []);
 });
 
 test.each<[string, DirectCallWorld['isKnown']]>([

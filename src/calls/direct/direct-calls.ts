@@ -7,9 +7,10 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
+import { RING_MS } from '#src/dm/calls/call-notification.ts';
 import type { ActiveCall, BrokerOrigin, DmCallTarget } from '../types.ts';
 import type { SignalReach } from './call-post.ts';
-import { isFreshOffer, RING_MS, type DmCallOffer, type DmCallSignal, type DmCallWords } from './call-signals.ts';
+import { isFreshOffer, type DmCallOffer, type DmCallSignal, type DmCallWords } from './call-signals.ts';
 import { newDmCallSecret } from './dm-call-keys.ts';
 import { InsistentCallers } from './insistent-callers.ts';
 import type { OwnCalls } from './own-calls.ts';
@@ -40,6 +41,8 @@ export interface DirectCallWorld {
   readonly join: (target: DmCallTarget) => void;
   readonly leave: () => void;
   readonly notify: (notice: DirectCallNotice) => void;
+  /** This page handles the call, so the service worker needn't notify of it. */
+  readonly noteHandled: (callId: Hex64) => void;
   /** The calls that this tab has started, because it also receives its own copies for the other devices. */
   readonly ownCalls: OwnCalls;
 }
@@ -230,11 +233,12 @@ export class DirectCalls {
     const world = this.#world;
     const isKnownCall = this.#settled.has(callId) || this.#state.incoming?.callId === callId;
     if (isKnownCall || !isFreshOffer(offer, nowMs())) return;
+    const isKnown = world.isKnown?.(caller) ?? false;
+    if (isKnown) world.noteHandled(callId);
     const outgoing = this.#outgoing?.peer === caller ? this.#outgoing : undefined;
     if (outgoing && !outgoing.isAnswered) return this.#cross(outgoing, offer);
     if (outgoing || this.#active?.dm?.peer === caller) return this.#hushOtherDevices(offer);
     const isCalledElsewhere = this.#elsewhere?.peer === caller && nowMs() - this.#elsewhere.createdAtMs <= RING_MS;
-    const isKnown = world.isKnown?.(caller) ?? false;
     if (!isKnown) this.#early.renew(caller, offer);
     if (isCalledElsewhere || !isKnown) return;
     if (!this.#active && !this.#insistent.has(caller)) {

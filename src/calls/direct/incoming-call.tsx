@@ -12,6 +12,7 @@ import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { INCOMING_CALL } from '#src/dm/calls/call-notification.ts';
 import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
 import { startRingTone, stopRingTone } from '../audio/tones.ts';
 import type { DmCallOffer } from './call-signals.ts';
@@ -21,7 +22,6 @@ import { ringInOneTab } from './ring-in-one-tab.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'dmCallProvider.incomingTitle', defaultMessage: 'Incoming call' },
-  incoming: { id: 'dmCallProvider.incoming', defaultMessage: 'Incoming call…' },
   declineCall: { id: 'dmCallProvider.declineCall', defaultMessage: 'Decline call' },
   decline: { id: 'dmCallProvider.decline', defaultMessage: 'Decline' },
   acceptCall: { id: 'dmCallProvider.acceptCall', defaultMessage: 'Accept call' },
@@ -40,7 +40,7 @@ interface IncomingCallProps {
 export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallProps) {
   const { formatMessage } = useAppIntl();
   const callerId = useId();
-  const incoming = formatMessage(MESSAGES.incoming);
+  const incoming = formatMessage(INCOMING_CALL);
   const people = { nostr: useNostr().nostr, queryClient: useQueryClient(), mediaPolicy: useMediaPolicy() };
   const notify = useEffectEvent(() => notifyOfCall({ author, callId }, incoming, people));
   useEffect(() => {

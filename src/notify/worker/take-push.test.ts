@@ -4,15 +4,16 @@ import { IDBFactory } from 'fake-indexeddb';
 import { npubEncode } from 'nostr-tools/nip19';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { giftWrapFor } from '#src/accounts/signers/gift-wrap.ts';
 import { BLOCKLIST_KIND, blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
-import { deviceSeconds, sleep } from '#src/core/clock.ts';
+import { deviceSeconds, nowMs, sleep } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { BLOCKLIST_KV_KEY } from '#src/core/names/kv-prefixes.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
+import { noteNotificationHandled, pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { openStreamRumor, openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
@@ -22,8 +23,10 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
 import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixture.ts';
+import { callNotificationTag, DM_CALL_KIND } from '#src/dm/calls/call-notification.ts';
 import { Person } from '#src/dm/person.fixture.ts';
 import { editDm17Message } from '#src/dm/protocol/edit-message.ts';
+import { sealRumor } from '#src/dm/protocol/gift-wrap.ts';
 import { dm17RowOf } from '#src/dm/protocol/rumor.ts';
 import { buildCommunityNotificationSubs } from '../config/community-subs.ts';
 import type { LeveledCommunitySub } from '../config/types.ts';
@@ -86,7 +89,9 @@ async function leavePolicy(
   };
   const prefs = { ...DEFAULT_PUSH_PREFS, dmRequests: policy.policy };
   const groupRelays = { tea: 'wss://groups.example' as RelayUrl };
-  expect(await storeWorkerPolicy(policy, { rooms: roomNamesOf(leveled), groupRelays, prefs, ...notes })).toBe(true);
+  const chosenPeers = [friend.pubkey];
+  const allNotes = { rooms: roomNamesOf(leveled), groupRelays, prefs, chosenPeers, ...notes };
+  expect(await storeWorkerPolicy(policy, allNotes)).toBe(true);
 }
 
 interface Shown {
@@ -105,9 +110,9 @@ const push = (event: NostrEvent | object) =>
     openPages: async () => pages,
     registration: {
       async getNotifications({ tag = '' } = {}) {
-        const found = [shown.get(tag)].flatMap((one) => one ?? []);
+        const found = [...shown.values()].filter((one) => !tag || one.tag === tag);
         await sleep(1); // Browsers keep them in another process.
-        return found as never;
+        return found.map((one) => ({ ...one, close: () => shown.delete(one.tag ?? '') })) as never;
       },
       showNotification: async (title, options) => void shown.set(options?.tag ?? '', { title, ...options } as Shown),
     },
@@ -166,6 +171,14 @@ test('a message that is sent again notifies only devices that missed it the firs
   await sendAgain(missed!);
   expect(texts()).toEqual(['Harbour / #pier: Captain: Anchors']);
 });
+
+/** A call as relays store it while it rings. */
+async function call(caller: Person, { endsIn = 45, callId = 'ab'.repeat(32) } = {}): Promise<NostrEvent> {
+  const expiration = ['expiration', String(deviceSeconds() + endsIn)];
+  const rumor = caller.rumor([me], { kind: DM_CALL_KIND, content: 'offer', tags: [['call', callId], expiration] });
+  const tags = [['k', String(DM_CALL_KIND)], expiration];
+  return giftWrapFor(me.pubkey, await sealRumor(rumor, me.pubkey, caller.signer), { tags });
+}
 
 const words = { content: 'Are you there?' };
 const FILE = 'https://media.example/ab12';
@@ -237,6 +250,34 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     'an invite that only an external signer can decrypt',
     [{ sk: undefined }],
     async () => wrapDirectInvite(await friend.dm(me, friend.rumor([me], words)), me.pubkey),
+    [],
+  ],
+  ['a call by a known user', [], () => call(friend), [`${FRIEND}: Incoming call…`]],
+  [
+    'a call in another language',
+    [{}, {}, { incomingCall: 'Eingehender Anruf…' }],
+    () => call(friend),
+    [`${FRIEND}: Eingehender Anruf…`],
+  ],
+  [
+    'a call by a stranger from a shared community',
+    [{ policy: 'full', knownPeers: [friend.pubkey, stranger.pubkey] }],
+    () => call(stranger),
+    [],
+  ],
+  ['a call by a blocked user', [{ mutedPeers: [friend.pubkey] }], () => call(friend), []],
+  ['a call in a muted conversation', [{ dmLevels: { [friend.pubkey]: 'nothing' } }], () => call(friend), []],
+  ['a call that has ended ringing', [], () => call(friend, { endsIn: 0 }), []],
+  [
+    'a call that only an external signer can decrypt',
+    [{ sk: undefined }],
+    () => call(friend),
+    ['OSTREL: Incoming call…'],
+  ],
+  [
+    'a call that only an external signer can decrypt, after it has ended ringing',
+    [{ sk: undefined }],
+    () => call(friend, { endsIn: 0 }),
     [],
   ],
   [
@@ -361,6 +402,47 @@ test('messages that arrive at the same time are all listed', async () => {
   const messages = await Promise.all(['One', 'Two', 'Three'].map((text) => writeInChannel(pier!, text, writer)));
   await Promise.all(messages.map(push));
   expect([...shown.values()][0]!.data.lines.toSorted()).toEqual(['Captain: One', 'Captain: Three', 'Captain: Two']);
+});
+
+test.each([
+  ['the account’s key', bytesToHex(me.secretKey)],
+  ['an external signer', undefined],
+])('a call notifies unless a page is in use or already rings: with %s', async (_, sk) => {
+  await leavePolicy({ sk });
+  const page = { visibilityState: 'hidden', focused: false, postMessage: () => {} } as const;
+  pages = [{ ...page, focused: true }];
+  await push(await call(friend));
+  expect(texts()).toEqual([]);
+
+  pages = [page];
+  const callId = 'cd'.repeat(32);
+  const tag = callNotificationTag(callId);
+  await noteNotificationHandled(tag);
+  const data = { url: '', lines: [], roomKey: '', newestMs: nowMs() };
+  shown.set(tag, { title: FRIEND, body: 'Shown by the page', tag, data });
+  await push(await call(friend, { callId }));
+  expect(texts()).toEqual([`${FRIEND}: Shown by the page`]);
+
+  shown.clear();
+  await push(await call(friend));
+  expect([...shown.values()]).toMatchObject([{ body: 'Incoming call…', silent: false }]);
+});
+
+test('several calls by the same user leave one notification', async () => {
+  await leavePolicy();
+  await push(await friend.dm(me, friend.rumor([me], words)));
+  await push(await call(friend));
+  await push(await call(friend, { callId: 'cd'.repeat(32) }));
+  expect(texts()).toEqual([`${FRIEND}: Are you there?`, `${FRIEND}: Incoming call…`]);
+});
+
+test('strangers can’t alert the user repeatedly with calls that only an external signer can decrypt', async () => {
+  await leavePolicy({ sk: undefined });
+  await push(await call(stranger));
+  const [first] = shown.values();
+  await push(await call(stranger));
+  expect([...shown.values()]).toEqual([expect.objectContaining({ body: 'Incoming call…' })]);
+  expect([...shown.values()][0]).toBe(first);
 });
 
 test('nothing is shown for the user’s own messages, while push is disabled, and without a policy', async () => {

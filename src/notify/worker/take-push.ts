@@ -20,6 +20,7 @@ import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-va
 import { WORKER_DISABLED } from '../push/sync/worker-switch.ts';
 import { correctNotification } from '../text/room-lines.ts';
 import { claimFrom, isTakenByPage } from './ask-page.ts';
+import { findCall, isCallTo } from './find-call.ts';
 import { ENCRYPTED_DM, findCandidates } from './find-candidates.ts';
 import { judgePushed } from './judge-pushed.ts';
 import { readPushed } from './read-pushed.ts';
@@ -51,9 +52,11 @@ export async function takePush(text: string, scope: NotifierScope): Promise<void
   inHand.add(event.id);
   try {
     if ((await isOwnEventId(event.id)) || (await isNotificationHandled(event.id))) return;
-    // A page in use notifies itself. Other pages leave that to the worker, and asking them would take seconds.
+    // A page in use notifies itself, and rings without being told. Other pages leave notifying to the worker, and asking
+    // them would take seconds.
     const inUse = (await scope.openPages()).find(({ focused }) => focused);
-    if (!inUse || !(await isTakenByPage(inUse, event))) await notify(known, pushed, scope);
+    const isTaken = inUse && (isCallTo(known.policy.self, event) || (await isTakenByPage(inUse, event)));
+    if (!isTaken) await notify(known, pushed, scope);
     await noteNotificationHandled(event.id);
   } finally {
     inHand.delete(event.id);
@@ -71,6 +74,12 @@ async function notify(
   setClockOffset(stream?.clockOffsetMs ?? notes.clockOffsetMs ?? 0);
   setAppIntl(createAppIntl(policy.locale ?? 'en', policy.messages));
   await Promise.race([loadStoredBlocklist(notes.blocklistAuthors), sleep(STORE_PATIENCE_MS)]);
+  if (isCallTo(policy.self, event)) {
+    const call = await findCall(event, known, scope);
+    // No page is ringing: those in the background may be frozen.
+    if (call) await show(scope, call.room, call.words, false);
+    return;
+  }
   const candidates = findCandidates(pushed, policy, stream, nowMs());
   if (candidates === ENCRYPTED_DM) {
     // The sender may be a stranger, and the user may have turned off notifications about those.
@@ -144,9 +153,14 @@ async function judge(
   return verdict.type === 'notify' ? verdict : undefined;
 }
 
-async function show(scope: NotifierScope, room: NotifyingRoom, words: Words): Promise<void> {
+async function show(
+  scope: NotifierScope,
+  room: NotifyingRoom,
+  words: Words,
+  pagesPlaySounds: boolean = true,
+): Promise<void> {
   // An open page plays the user's sound itself.
-  const silent = (await scope.openPages()).length > 0;
+  const silent = pagesPlaySounds && (await scope.openPages()).length > 0;
   // One at a time, because each notification continues the lines of the previous one.
   await runSerialByKey(`notify ${room.tag}`, async () => {
     // The user may just have logged out.

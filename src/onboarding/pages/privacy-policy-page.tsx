@@ -7,7 +7,7 @@ const TITLE = { id: 'privacyPolicyPage.title', defaultMessage: 'Privacy Policy' 
 
 /** Not translated, because only the original language is binding. */
 export const PrivacyPolicyPage = () => (
-  <LegalPage title={translate(TITLE)} updated="January 1, 2027">
+  <LegalPage title={translate(TITLE)} updated="January 2, 2027">
     <LegalSection heading="Overview">
       <p>
         {APP_NAME} has no server that knows you. What you do happens on your device and on relays and servers that
@@ -77,7 +77,8 @@ export const PrivacyPolicyPage = () => (
           <b>The link-preview service</b> sees the addresses of pages that are shown as cards.
         </li>
         <li>
-          <b>The push gateway</b> sees that something has arrived for you, not what.
+          <b>The push gateway</b> sees that something has arrived for you and whether it is a call, but not what it
+          says.
         </li>
         <li>
           <b>The GIF search provider</b> sees what you search for.

@@ -3,6 +3,8 @@ import { clockOffsetMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { notificationMessages } from '#src/i18n/catalogs.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { INCOMING_CALL } from '#src/dm/calls/call-notification.ts';
 import type { PushInputs } from '../session/push-path.ts';
 import { keepUnreadyParts } from './keep-unready-parts.ts';
 import { findKnownConversations } from './known-conversations.ts';
@@ -41,6 +43,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     groupRelays: Object.fromEntries(config.groups.map(({ groupId, relay }) => [groupId, relay])),
     prefs,
     chosenPeers: config.dmFollows,
+    incomingCall: translate(INCOMING_CALL),
     mutedWords,
     clockOffsetMs: clockOffsetMs(),
     blocklistAuthors: blocklistAuthors(),

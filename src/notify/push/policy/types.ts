@@ -55,6 +55,8 @@ export interface WorkerNotes {
   readonly prefs: PushPrefs;
   /** Users whose avatars may be loaded for private messages. Missing in older builds. */
   readonly chosenPeers?: readonly string[];
+  /** The text for incoming calls, in the user's language. Missing in older builds. */
+  readonly incomingCall?: string;
   /** Missing in older builds. */
   readonly mutedWords?: readonly string[];
   /** How far relay time is ahead of the device clock. Missing in older builds. */
