@@ -49,6 +49,8 @@ export const PUSH_IDENTITY_LOCK = 'ostrel:push-identity';
 export const draftTabLock = (tab: string) => `ostrel:draft-tab:${tab}`;
 /** Held by the tab that sends an account's private messages again to readers whose relays have been found. */
 export const awaitedInboxesLock = (pubkey: string) => `ostrel:awaited-inboxes:${pubkey}`;
+/** Held by the tab that shows or updates a notification. */
+export const NOTIFICATION_LOCK = 'ostrel:notification';
 /** Held by the tab that plays the sound for a message. */
 export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;
 /** Held by the tab that rings for a call. */

@@ -42,6 +42,8 @@ export const PUSH_PREFS_KEY = 'ostrel:push-prefs';
 export const FOREGROUND_INTENT_KEY = 'ostrel:foreground-notif-intent';
 /** Which sound this device plays for new messages, and how loud. */
 export const NOTIFICATION_SOUND_KEY = 'ostrel:notification-sound';
+/** When a tab last played it. */
+export const SOUND_PLAYED_KEY = 'ostrel:sound-played';
 /** Whether the user wants push notifications on this device. */
 export const PUSH_INTENT_KEY = 'ostrel:push-intent';
 /** Sealed: the keys that identify this browser, or this phone, to the push service. */

@@ -4,7 +4,7 @@ import { activeSinceSecs } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
-import { correctLines, isAbout, markOf, MAX_LINES, type RoomLine } from '../text/room-lines.ts';
+import { correctLines, isAbout, markedMs, markOf, MAX_LINES, type RoomLine } from '../text/room-lines.ts';
 import { SOUND_WINDOW_MS, type RoomPast, type NotifyVerdict } from './judge-candidate.ts';
 import { AnsweredConversations } from './answered-conversations.ts';
 import { NotificationOutcomes } from './outcomes.ts';
@@ -70,12 +70,17 @@ export class PresenterMemory {
     this.#rooms.set(roomKey, { lines: [], ...past, eventIds, marks, soundMs, readKey, lastSecs });
   }
 
-  /** Returns all lines of the room's notification. Sorted, because missed messages arrive from relays newest first. */
-  addLine({ roomKey }: NotifyVerdict, line: Line): readonly RoomLine[] {
+  addLine({ roomKey }: NotifyVerdict, line: Line): void {
     const room = this.#rooms.get(roomKey);
-    const lines = [...(room?.lines ?? []), line].toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);
-    if (room) this.#rooms.set(roomKey, { ...room, lines });
-    return lines;
+    if (room) this.#rooms.set(roomKey, { ...room, lines: newestLines([...room.lines, line]) });
+  }
+
+  /** Unread ones only. Includes those of the current notification, which may be older than this page. */
+  linesOf({ roomKey }: NotifyVerdict, onScreen: readonly RoomLine[], readSecs: number): readonly RoomLine[] {
+    const own = this.#rooms.get(roomKey)?.lines ?? [];
+    const others = onScreen.filter(({ mark }) => !own.some((line) => line.mark === mark));
+    const lines = [...others.map((line) => ({ ...line, sentMs: markedMs(line.mark) })), ...own];
+    return newestLines(lines.filter(({ sentMs }) => Math.floor(sentMs / 1000) > readSecs));
   }
 
   /** Whether the user was notified about the message that this edit changes. */
@@ -116,3 +121,7 @@ export class PresenterMemory {
     }
   }
 }
+
+/** Sorted, because missed messages arrive from relays newest first. */
+const newestLines = (lines: readonly Line[]): readonly Line[] =>
+  lines.toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);

@@ -1,14 +1,18 @@
 import { sleep } from '#src/core/clock.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { NOTIFICATION_LOCK } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { isNotificationHandled, noteNotificationHandled } from '#src/core/store/push-state.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { hasActivePushSubscription, hasHostPush } from '../push/host-push.ts';
 import { isPushSetKnown } from '../push/sync/last-push-set.ts';
-import { correctNotification } from '../text/room-lines.ts';
+import { correctNotification, readLines, type KeptLines, type RoomLine } from '../text/room-lines.ts';
 
 /** A worker that hasn't started within this time may never do so. */
 const WORKER_WAIT_MS = 10_000;
-/** If the device's database doesn't answer within this time, the message is shown anyway. */
+/** Browsers load a notification's icon first, for up to 90 seconds if its server doesn't answer. */
+const MAX_TURN_MS = 3_000;
+/** If the device's database or the browser doesn't answer within this time, the message is shown anyway. */
 const STORE_PATIENCE_MS = 1_000;
 
 export interface ShowControls {
@@ -77,15 +81,43 @@ export async function isPushInactive(): Promise<boolean> {
   }
 }
 
-/** Whether the service worker, another tab or this page before a reload has notified of this message. */
-export async function isAlreadyShown(candidate: NotifyCandidate): Promise<boolean> {
-  const isHandled = async () => (await Promise.all(idsOf(candidate).map(isNotificationHandled))).includes(true);
-  return Promise.race([isHandled().catch(() => false), sleep(STORE_PATIENCE_MS).then(() => false)]);
+/**
+ * Runs the task while no other tab shows a notification: all of them have received the same message, and each
+ * notification continues the lines of the previous one. The browser may have suspended the tab whose turn it is, so the
+ * task starts when `patience` has ended, at the latest. After `MAX_TURN_MS` the next task may start.
+ */
+export async function inTurn(patience: Promise<void>, task: () => Promise<void>): Promise<void> {
+  let running: Promise<void> | undefined;
+  const run = () => (running ??= task());
+  const takeTurn = () => Promise.race([run(), sleep(MAX_TURN_MS)]);
+  await Promise.race([withTabLock(NOTIFICATION_LOCK, takeTurn).catch(run), patience.then(run)]);
+  await running;
 }
 
+/** Whether the service worker, another tab or this page before a reload has notified of this message. */
+export const isAlreadyShown = (candidate: NotifyCandidate): Promise<boolean> =>
+  soon(
+    Promise.all(idsOf(candidate).map(isNotificationHandled)).then((handled) => handled.includes(true)),
+    false,
+  );
+
+/** If it fails, another tab may show the message again. */
 export async function noteShown(candidate: NotifyCandidate): Promise<void> {
-  await Promise.all(idsOf(candidate).map(noteNotificationHandled));
+  await soon(Promise.all(idsOf(candidate).map(noteNotificationHandled)), []);
 }
+
+/** The lines of a notification that the service worker shows, on its own or for any tab. */
+export const linesOnScreen = (tag: string): Promise<readonly RoomLine[]> =>
+  soon(
+    workerRegistration().then(async (registration) => {
+      const [shown] = (await registration?.getNotifications({ tag })) ?? [];
+      return readLines((shown?.data as Partial<KeptLines> | null | undefined) ?? undefined);
+    }),
+    [],
+  );
+
+const soon = <Result>(work: Promise<Result>, otherwise: Result): Promise<Result> =>
+  Promise.race([work.catch(() => otherwise), sleep(STORE_PATIENCE_MS).then(() => otherwise)]);
 
 const idsOf = ({ eventId, wrapId = '' }: NotifyCandidate): string[] => [eventId, wrapId].filter(Boolean);
 

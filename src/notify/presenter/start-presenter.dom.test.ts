@@ -24,6 +24,8 @@ const START_MS = 1_800_000_000_000;
 
 /** The notifications on screen, by tag. */
 const shown = new Map<string, Recorded>();
+/** How many were shown, including those that were replaced. */
+let count = 0;
 class Recorded {
   static permission = 'granted';
   readonly title: string;
@@ -38,6 +40,7 @@ class Recorded {
     this.data = options.data;
     this.tag = options.tag ?? '';
     shown.set(options.tag ?? '', this);
+    count++;
   }
   close() {
     shown.delete(this.options.tag ?? '');
@@ -54,6 +57,7 @@ let release: () => void;
 
 beforeEach(() => {
   shown.clear();
+  count = 0;
   sounds.length = 0;
   readUntil = 0;
   vi.useFakeTimers({ now: START_MS, toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] });
@@ -233,11 +237,65 @@ test.each([
   const registration = {
     ...push,
     active: {},
+    getNotifications: async ({ tag = '' }) => [shown.get(tag)].filter(Boolean),
     showNotification: async (title: string, options: NotificationOptions) => new Recorded(title, options),
   };
-  vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } });
+  const serviceWorker = Object.assign(new EventTarget(), { getRegistration: async () => registration });
+  vi.stubGlobal('navigator', { serviceWorker });
   await receive(dm('hello', 1));
   expect(texts()).toEqual(['Ana: hello']);
+
+  // Another tab, which was opened later, continues the notification.
+  release();
+  release = startPresenter(new PresenterMemory(ME), () => host);
+  await receive(dm('again', 2));
+  expect(texts()).toEqual(['Ana: hello\nagain']);
+
+  readUntil = START_MS / 1000 + 1;
+  await receive(dm('still there?', 3));
+  expect(texts()).toEqual(['Ana: again\nstill there?']);
+});
+
+test('an icon whose server does not answer delays other rooms only briefly', async () => {
+  const cleo = '9'.repeat(64) as Pubkey;
+  host.queryClient.setQueryData(authorQueryKey(cleo), { metadata: { name: 'Cleo' } });
+  host = { ...host, around: { ...host.around, isKnownConversation: () => true } };
+  const showNotification = async (title: string, options: NotificationOptions) =>
+    title === 'Cleo' ? new Promise(() => {}) : new Recorded(title, options);
+  const registration = { active: {}, getNotifications: async () => [], showNotification };
+  const serviceWorker = Object.assign(new EventTarget(), { getRegistration: async () => registration });
+  vi.stubGlobal('navigator', { serviceWorker });
+  await receive(dm('one', 1, cleo), dm('two', 1));
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(texts()).toEqual(['Ana: two']);
+});
+
+type LockRequest = (name: string, run: () => Promise<void>) => Promise<void>;
+
+test.each<[string, number, LockRequest]>([
+  [
+    'another tab has shown one of them',
+    1,
+    async (_, run) => {
+      await noteNotificationHandled('one');
+      return run();
+    },
+  ],
+  [
+    'a suspended tab holds the lock',
+    2,
+    () => {
+      void vi.advanceTimersByTimeAsync(10_000);
+      return new Promise(() => {});
+    },
+  ],
+  ['the browser refuses locks', 2, () => Promise.reject(new Error('denied'))],
+])('the notification lists both messages if %s', async (_, shownHere, request) => {
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange);
+  vi.stubGlobal('navigator', { locks: { request } });
+  dispatchNotifyCandidates([dm('one', 1), dm('two', 2)]);
+  await vi.waitFor(() => expect([texts(), count]).toEqual([['Ana: one\ntwo'], shownHere]));
 });
 
 test('with push enabled, a hidden page notifies only of events that the worker hands over', async () => {
@@ -285,13 +343,14 @@ test('a page notifies of what arrived while it was loading, unless the worker or
   await noteNotificationHandled('pushed');
   await receive(dm('pushed', 0), dm('missed', 0));
   release = startPresenter(memory, () => host);
-  await vi.waitFor(() => expect(texts()).toEqual(['Ana: missed']));
+  await vi.waitFor(() => expect(texts()).toEqual(['Ana: pushed\nmissed']));
   await vi.waitFor(async () => expect(await isNotificationHandled('missed')).toBe(true));
 
   release();
   release = startPresenter(new PresenterMemory(ME), () => host);
   await receive(dm('missed', 0), dm('later', 1));
-  await vi.waitFor(() => expect(texts()).toEqual(['Ana: later']));
+  await vi.waitFor(() => expect(texts()).toEqual(['Ana: missed\nlater']));
+  expect(count).toBe(2);
 });
 
 test('a new device looks up the name of an author before it notifies', async () => {

@@ -32,8 +32,10 @@ import { isOnScreen, judgeCandidate, type NotifyVerdict, type Surroundings } fro
 import type { PresenterMemory } from './presenter-memory.ts';
 import {
   correctWorkerNotifications,
+  inTurn,
   isAlreadyShown,
   isPushInactive,
+  linesOnScreen,
   noteShown,
   presentNotification,
 } from './show-notification.ts';
@@ -47,6 +49,8 @@ const DESKTOP_TAG_LENGTH = 32;
 const ELSEWHERE_MS = 750;
 /** By then all tabs have received the message. */
 const RUNG_MS = 10_000;
+/** Enough for the hundreds of messages that arrive when a device wakes up. */
+const TURN_PATIENCE_MS = 10_000;
 
 /** The app's current state. */
 export interface PresenterHost extends WordSources {
@@ -139,20 +143,27 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     // last.
     const wording = wordCandidate(candidate, verdict, host());
     const elsewhere = document.hidden ? sleep(ELSEWHERE_MS) : undefined;
-    await runSerialByKey(`notify ${verdict.roomKey}`, async () => {
-      const [words] = await Promise.all([wording, elsewhere]);
+    const patience = sleep(TURN_PATIENCE_MS);
+    const showOnce = async (words: Wording) => {
       // The worker notes each wrap that it has handed over, often before the page knows what is in it.
-      if (await isAlreadyShown(isHandedOver() ? { ...candidate, wrapId: '' } : candidate)) return;
+      const isShown = await isAlreadyShown(isHandedOver() ? { ...candidate, wrapId: '' } : candidate);
       if (isSettled(candidate, verdict)) return outcomes.record(candidate, verdict.roomKey, 'suppressed');
+      // Even if another tab has shown it, because this one may show the next message.
+      noteLine(candidate, verdict, words);
+      if (isShown) return;
       const shown = await showWords(candidate, verdict, words, {
         allowActivePush: () => isHandedOver() || isPageInUse(),
-        shouldAbort: isClaimed,
+        shouldAbort: () => isStopped || isClaimed(),
         onPresenting: () => outcomes.record(candidate, verdict.roomKey, 'presenting'),
       });
       if (shown === null) return outcomes.giveUp(candidate, verdict.roomKey);
       outcomes.record(candidate, verdict.roomKey, 'presented');
-      noteShown(candidate).catch(() => {}); // At worst it is shown again.
       if (shown) followPageNotification(shown, verdict);
+      await noteShown(candidate);
+    };
+    await runSerialByKey(`notify ${verdict.roomKey}`, async () => {
+      const [words] = await Promise.all([wording, elsewhere]);
+      await inTurn(patience, () => showOnce(words));
     }).catch((error: unknown) => {
       outcomes.giveUp(candidate, verdict.roomKey);
       console.warn('[notify]', error);
@@ -162,20 +173,23 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   /** Updates notifications whose message was edited or deleted by its author. */
   const correct = async (correction: NotifyCandidate) => {
     const { content = '', deletes, path, roomKey } = correction;
+    const patience = sleep(TURN_PATIENCE_MS);
     // The notification to correct may just be about to appear.
     await isPushInactive();
     await runSerialByKey(`notify ${roomKey}`, async () => {
       const isGone = deletes || host().around.isMutedText?.(content);
       const words = isGone ? undefined : await wordCandidate(correction, { path, isRequest: false }, host());
       const text = words?.type === 'message' ? notificationLine(words.data) : undefined;
-      if (isStopped) return;
-      const corrected = memory.correct(correction, text);
-      if (corrected) {
-        const show = (title: string, options: NotificationOptions) =>
-          followPageNotification(new Notification(title, options), { path, roomKey });
-        await correctNotification(corrected, correction, text, show);
-      }
-      await correctWorkerNotifications(tagOf(roomKey), correction, text);
+      await inTurn(patience, async () => {
+        if (isStopped) return;
+        const corrected = memory.correct(correction, text);
+        if (corrected) {
+          const show = (title: string, options: NotificationOptions) =>
+            followPageNotification(new Notification(title, options), { path, roomKey });
+          await correctNotification(corrected, correction, text, show);
+        }
+        await correctWorkerNotifications(tagOf(roomKey), correction, text);
+      });
     });
   };
 
@@ -187,31 +201,29 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     return isRead || candidate.author === self || isOnScreen(candidate, roomKey, isRoomActive);
   };
 
+  const noteLine = (candidate: NotifyCandidate, verdict: NotifyVerdict, words: Wording) => {
+    if (words.type !== 'message') return;
+    const { createdAt, ms: sentMs = createdAt * 1000 } = candidate;
+    memory.addLine(verdict, { text: notificationLine(words.data), mark: markOf(candidate), sentMs });
+  };
+
   const showWords = async (
     candidate: NotifyCandidate,
     verdict: NotifyVerdict,
     words: Wording,
     controls: Parameters<typeof presentNotification>[2],
   ) => {
-    const { createdAt, ms = createdAt * 1000 } = candidate;
-    const { path, roomKey } = verdict;
-    const line = words.type === 'message' && {
-      text: notificationLine(words.data),
-      mark: markOf(candidate),
-      sentMs: ms,
-    };
-    const kept = line && keepLines(memory.addLine(verdict, line));
+    const { path, readKey, roomKey } = verdict;
+    const tag = tagOf(verdict.tag);
+    const readSecs = readKey ? host().around.getLastRead(readKey) : 0;
+    const kept = words.type === 'message' && keepLines(memory.linesOf(verdict, await linesOnScreen(tag), readSecs));
     const content: NotificationContent =
       words.type === 'message' ? buildNotification(words.data, kept ? kept.lines : []) : words.content;
     const { badge, body, title } = content;
     const icon = isDesktopShell() ? await stillIcon(content.icon) : content.icon;
-    const newestSecs = memory.pastOf(roomKey)?.lastSecs ?? createdAt;
+    const newestSecs = memory.pastOf(roomKey)?.lastSecs ?? candidate.createdAt;
     const data = { url: path || '/', ...kept, roomKey, newestMs: newestSecs * 1000 };
-    return presentNotification(
-      title,
-      { body, badge, data, silent: true, tag: tagOf(verdict.tag), ...(icon && { icon }) },
-      controls,
-    );
+    return presentNotification(title, { body, badge, data, silent: true, tag, ...(icon && { icon }) }, controls);
   };
 
   /** Only for notifications shown by the page; the service worker handles its own. */

@@ -30,7 +30,7 @@ test('several messages at once ring once; a preview always plays and stops the p
   }
   vi.stubGlobal('Audio', Recorder);
   let ms = 10_000;
-  vi.spyOn(performance, 'now').mockImplementation(() => ms);
+  vi.spyOn(Date, 'now').mockImplementation(() => ms);
   const settings = { ...DEFAULTS, sound: 'signal', enabled: true } as const;
 
   playNotificationSound();
@@ -41,4 +41,9 @@ test('several messages at once ring once; a preview always plays and stops the p
   ms += 300;
   playNotificationSound({ settings });
   expect(log).toEqual([SIGNAL, 'pause', SIGNAL, 'pause', SIGNAL]);
+
+  ms += 1_000;
+  localStorage.setItem('ostrel:sound-played', `${ms - 500}`); // by another tab
+  playNotificationSound({ settings });
+  expect(log).toHaveLength(5);
 });

@@ -1,7 +1,7 @@
 // The sound of new messages while the app is open. Each device has its own setting.
-import { steadyMs } from '#src/core/clock.ts';
+import { deviceMs } from '#src/core/clock.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
-import { NOTIFICATION_SOUND_KEY } from '#src/core/names/storage-keys.ts';
+import { NOTIFICATION_SOUND_KEY, SOUND_PLAYED_KEY } from '#src/core/names/storage-keys.ts';
 import { flag, isRecord, number, oneOf, parseJsonObject, valueOf } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -44,7 +44,7 @@ export interface NotificationSoundSetting {
 }
 
 const DEFAULTS: NotificationSoundSetting = { enabled: false, sound: 'signal', volume: 0.65 };
-/** Messages within this time play one sound. */
+/** Messages within this time play one sound, however many tabs are open. */
 const PAUSE_MS = 800;
 
 const soundId = oneOf(...NOTIFICATION_SOUNDS.map(({ id }) => id));
@@ -69,7 +69,8 @@ export function saveNotificationSound(setting: NotificationSoundSetting): Notifi
 }
 
 let playing: HTMLAudioElement | undefined;
-let lastPlayMs = -Infinity;
+let lastPlayMs = 0;
+const isRecent = (ms: number) => Math.abs(deviceMs() - ms) < PAUSE_MS;
 
 interface SoundToPlay {
   readonly settings?: NotificationSoundSetting;
@@ -81,8 +82,9 @@ export function playNotificationSound({ preview = false, settings }: SoundToPlay
   if (typeof Audio === 'undefined') return;
   const { enabled, sound: id, volume } = settings ?? loadNotificationSound();
   if (!preview) {
-    if (!enabled || steadyMs() - lastPlayMs < PAUSE_MS) return;
-    lastPlayMs = steadyMs();
+    if (!enabled || isRecent(lastPlayMs) || isRecent(Number(readLocal(SOUND_PLAYED_KEY)))) return;
+    lastPlayMs = deviceMs();
+    writeLocal(SOUND_PLAYED_KEY, `${lastPlayMs}`);
   }
   playing?.pause();
   playing = new Audio(NOTIFICATION_SOUNDS.find((each) => each.id === id)?.file);

@@ -28,6 +28,9 @@ export const readLines = ({ lines = [], marks = [] }: Partial<KeptLines> = {}): 
 export const markOf = ({ author, createdAt, datedSecs = createdAt, eventId }: NotifyCandidate): string =>
   [author, datedSecs, eventId].join();
 
+/** When the marked message was sent, to the second. */
+export const markedMs = (mark: string): number => Number(mark.split(',')[1] ?? 0) * 1000;
+
 /**
  * Whether the candidate edits or deletes the message with this mark. An edited message keeps its date, but not its id.
  */

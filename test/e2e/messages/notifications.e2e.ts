@@ -7,8 +7,8 @@ import { Person } from '#src/dm/person.fixture.ts';
 import { memberNamed, type MemberName } from '../../network/seed-members.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { publish } from '../support/publish.ts';
-import { shownOn, takeTurns } from '../support/shown-notifications.ts';
-import { member, pageFaults, signIn } from '../support/steps.ts';
+import { countShownBy, shownOn, takeTurns } from '../support/shown-notifications.ts';
+import { mainChat, member, pageFaults, signIn } from '../support/steps.ts';
 import { writeMessages } from '../support/written-messages.ts';
 
 /** A new device has a lot to load, and read marks take up to half a minute to reach another device. */
@@ -29,6 +29,12 @@ async function arrive(name: MemberName): Promise<Page> {
   await page.addInitScript(takeTurns);
   await signIn(page, member(name).nsec);
   return page;
+}
+
+/** Test browsers treat every tab as the one in front. */
+function hide(): void {
+  Object.defineProperty(document, 'hidden', { get: () => true });
+  document.hasFocus = () => false;
 }
 
 const notificationsOf = async (page: Page) => (await shownOn(page)).map(({ body, title }) => `${title}: ${body}`);
@@ -60,6 +66,32 @@ test('a mention, a reply and a direct message notify once, and link to the messa
   await alice.goto(inject('network').app + path);
   await alice.getByRole('article').filter({ hasText: 'which cable?' }).last().waitFor();
   await expect.poll(() => notificationsOf(alice)).toHaveLength(2);
+});
+
+test('two tabs in the background notify of each message once, with the earlier ones of its room', async () => {
+  const first = await arrive('lin');
+  const second = await first.context().newPage();
+  await second.addInitScript(takeTurns);
+  await second.goto(mainChat());
+  const tabs = [first, second];
+  await Promise.all(tabs.map((tab) => tab.evaluate(hide)));
+  await write('pass-times', 'Awake?', naming('lin'));
+  // Appears once the tab is able to notify.
+  const badges = tabs.map((tab) => tab.locator('#ostrel-favicon-badge'));
+  await Promise.all(badges.map((badge) => badge.waitFor({ state: 'attached', ...PATIENT })));
+
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  for (const text of texts) await Promise.all([write('antennas', text), write('build-logs', text)]);
+  const lines = texts.map((text) => `Bob Lindqvist: ${text}`).join('\n');
+  await expect
+    .poll(async () => (await notificationsOf(first)).toSorted(), PATIENT)
+    .toEqual([
+      `Ostrel / #antennas: ${lines}`,
+      `Ostrel / #build-logs: ${lines}`,
+      'Ostrel / #pass-times: Bob Lindqvist: @you Awake?',
+    ]);
+  const counts = await Promise.all(tabs.map(countShownBy));
+  expect(counts.reduce((sum, count) => sum + count)).toBe(1 + 2 * texts.length);
 });
 
 test('a muted channel, a blocked user and the open channel cause no notifications', async () => {

@@ -10,11 +10,16 @@ export function takeTurns(): void {
   for (const name of ['getNotifications', 'showNotification'] as const) {
     const work = methods[name] as (...input: unknown[]) => Promise<unknown>;
     const inTurn = function (this: ServiceWorkerRegistration, ...input: unknown[]) {
+      performance.mark(name);
       return navigator.locks.request('notifications', () => work.apply(this, input));
     };
     Object.assign(methods, { [name]: inTurn });
   }
 }
+
+/** How many notifications the page has shown, including those that were replaced. */
+export const countShownBy = (page: Page): Promise<number> =>
+  page.evaluate(() => performance.getEntriesByName('showNotification').length);
 
 interface Shown {
   readonly title: string;
