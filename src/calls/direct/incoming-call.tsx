@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Phone, PhoneOff } from 'lucide-react';
-import { useEffect, useEffectEvent, useId, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useId, useLayoutEffect, type ReactNode } from 'react';
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
@@ -8,6 +8,7 @@ import { dismissNativeCallRing } from '#src/core/native/native-calls.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { closeOpenMenu } from '#src/shell/gestures/close-open-menu.ts';
 import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
@@ -42,6 +43,8 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
   const callerId = useId();
   const incoming = formatMessage(INCOMING_CALL);
   const people = { nostr: useNostr().nostr, queryClient: useQueryClient(), mediaPolicy: useMediaPolicy() };
+  // As soon as the dialog is open, Escape no longer reaches the menu.
+  useLayoutEffect(closeOpenMenu, []);
   const notify = useEffectEvent(() => notifyOfCall({ author, callId }, incoming, people));
   useEffect(() => {
     const stop = ringInOneTab(callId, () => {

@@ -255,14 +255,14 @@ test('the reply bar still shows the message after the conversation has unloaded 
   await expect.element(page.getByRole('button', { name: 'Replying to' })).toHaveTextContent(FIRST.content);
 });
 
-test('the reply bar no longer shows the text of a message that was deleted', async () => {
+test('the reply bar shows only the author of a message that was deleted', async () => {
   await open();
   await rowOf(FIRST.content).hover();
   await page.getByRole('button', { name: 'Reply' }).first().click();
   const bar = page.getByRole('button', { name: 'Replying to' });
   await expect.element(bar).toHaveTextContent(FIRST.content);
   remove(FIRST);
-  await expect.element(bar).not.toHaveTextContent(FIRST.content);
+  await expect.element(bar).toHaveTextContent(/Mira$/);
 });
 
 test('Conversation renders insteadOfComposer, messageExtras and messageActions', async () => {

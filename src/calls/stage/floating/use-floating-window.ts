@@ -1,7 +1,7 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, type RefCallback, useRef, useState } from 'react';
 import { useElementSize } from '#src/shell/gestures/use-element-size.ts';
 import { useWindowArea } from './use-window-area.ts';
-import { clampWindowPosition, clampWindowWidth, WINDOW_SHAPES, windowHeight } from './window-geometry.ts';
+import { clampWindowPosition, clampWindowWidth, placeWindow, WINDOW_SHAPES, windowHeight } from './window-geometry.ts';
 import { type FloatingVariant, loadWindowPlace, saveWindowPlace, type WindowPlace } from './window-place.ts';
 
 const KEY_STEP = 24;
@@ -48,11 +48,11 @@ export function useFloatingWindow(variant: FloatingVariant, reserve = 0): Floati
 
   const barsHeight = measured.height > 0 ? measured.height - (measured.width * 9) / 16 : undefined;
   const shape = { ...WINDOW_SHAPES[variant], ...(barsHeight !== undefined && { barsHeight }) };
-  const fit = (place: WindowPlace) => {
+  const fit = (place: WindowPlace, positionIn = clampWindowPosition) => {
     const width = clampWindowWidth(shape, area, place.width);
-    return { width, position: clampWindowPosition(area, width, windowHeight(width, shape.barsHeight), place.position) };
+    return { width, position: positionIn(area, width, windowHeight(width, shape.barsHeight), place.position) };
   };
-  const shown = fit(wanted);
+  const shown = fit(wanted, variant === 'mobile' ? placeWindow : undefined);
 
   /**
    * Moves or resizes the window from `from` by this distance. When it is resized, the corner opposite the grip stays in

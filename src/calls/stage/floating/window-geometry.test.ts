@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { clampWindowPosition, clampWindowWidth, WINDOW_SHAPES, windowHeight } from './window-geometry.ts';
+import { clampWindowPosition, clampWindowWidth, placeWindow, WINDOW_SHAPES, windowHeight } from './window-geometry.ts';
 
 const { desktop, mobile } = WINDOW_SHAPES;
 const wide = { left: 12, top: 12, width: 1256, height: 776 };
@@ -18,4 +18,11 @@ test.each([
 
 test('clampWindowPosition keeps a dragged window inside its area', () => {
   expect(clampWindowPosition(wide, 320, 258, { x: -50, y: 5_000 })).toEqual({ x: 12, y: 530 });
+});
+
+test.each([
+  ['stays where the user has put it', 717, 500],
+  ['stands above the message box while the keyboard pushes it up', 373, 178],
+])('a window %s', (_, height, y) => {
+  expect(placeWindow({ ...phone, height }, 260, 178, { x: 20, y: 500 })).toEqual({ x: 20, y });
 });

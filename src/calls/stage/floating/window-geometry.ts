@@ -49,3 +49,13 @@ export function clampWindowPosition(
     y: Math.max(area.top, Math.min(y, area.top + area.height - height)),
   };
 }
+
+/** Measured heights differ by less than this from one visit to the next. */
+const ROUNDING_PX = 8;
+
+/** Keeps a window where the user has put it. If the keyboard pushes it up, it doesn't cover the message box either. */
+export function placeWindow(area: Area, width: number, height: number, position: Position | undefined): Position {
+  const kept = clampWindowPosition(area, width, height, position);
+  const isPushed = position && position.y - kept.y > ROUNDING_PX;
+  return isPushed ? { x: kept.x, y: clampWindowPosition(area, width, height).y } : kept;
+}

@@ -38,7 +38,8 @@ export function ReplyPreviewBar({ event, onCancel, onJump }: ReplyPreviewBarProp
         </span>
       ) : (
         <span className="truncate">
-          <ReplyPreviewText content={content} tags={isHeld && !isRevealed ? [] : tags} />
+          {/* A deleted message has no text. The preview would show it as a file. */}
+          {content && <ReplyPreviewText content={content} tags={isHeld && !isRevealed ? [] : tags} />}
         </span>
       )}
     </PreviewBar>

@@ -226,6 +226,24 @@ test.each([
   expect(onReply).toHaveBeenCalledTimes(replies);
 });
 
+test.each([
+  ['wide code does not reply', { event: messageBy(MIRA, `\`\`\`\n${'beep '.repeat(200)}\n\`\`\``) }, 'pre', 0],
+  ['short code replies', { event: messageBy(MIRA, '```\nbeep\n```') }, 'pre', 1],
+  [
+    'the text that is being edited does not reply',
+    { event: messageBy(ADA, 'Tonight at 21:40'), isEditing: true },
+    'textarea',
+    0,
+  ],
+])('a swipe to the left over %s', async (_, props, place, replies) => {
+  useFinger();
+  const onReply = vi.fn<OnReply>();
+  await renderMessages(draw({ ...props, canWrite: true, onReply }));
+  await vi.waitUntil(() => document.querySelector(place));
+  touch(document.querySelector(place) as Element, [200, 50], [100, 50]);
+  expect(onReply).toHaveBeenCalledTimes(replies);
+});
+
 test('a double tap replies if replyGestures is set to it, but not on a link', async () => {
   useFinger();
   const onReply = vi.fn<OnReply>();

@@ -34,7 +34,7 @@ export function useSwipeReply(onReply: (() => void) | undefined) {
     // Touches in popovers and lightboxes bubble through React, although those are elsewhere in the DOM.
     const isInside = currentTarget.contains(target as Node);
     if (touches.length > 1) return void reset(); // Several fingers zoom.
-    if (!touch || !onReply || !isInside || isLightboxOpen()) return;
+    if (!touch || !onReply || !isInside || isLightboxOpen() || movesSideways(target as Element)) return;
     swipe.current = { x: touch.clientX, y: touch.clientY, isLocked: false, hasKnocked: false, offset: 0 };
   }
   function onTouchMove({ touches }: TouchEvent): void {
@@ -67,4 +67,10 @@ export function useSwipeReply(onReply: (() => void) | undefined) {
     progress: Math.min(1, offset / REPLY_FROM_PX),
     touchHandlers: { onTouchStart, onTouchMove, onTouchEnd, onTouchCancel: () => void reset() },
   };
+}
+
+/** Whether horizontal movement already does something there: it scrolls wide code, or moves a slider or the cursor. */
+function movesSideways(target: Element): boolean {
+  const wide = target.closest('.overflow-x-auto');
+  return !!target.closest('input[type="range"], textarea') || (!!wide && wide.scrollWidth > wide.clientWidth);
 }
