@@ -22,7 +22,6 @@ import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pend
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { useUnreadIn } from '#src/community/view/read-marks/unread-in-channel.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
-import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
@@ -63,7 +62,6 @@ const SERVICES: readonly ComponentType[] = [
   Outbox,
   StreamAuth,
   GroupListSync,
-  HeldMenus, // Before the page is complete, because a long press on a channel would otherwise open it.
   Later,
 ];
 /** Also have access to push. */

@@ -15,6 +15,7 @@ import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { restoreGroupKeyMemo } from '#src/community/sync/keys/group-key-memo.ts';
+import { watchHeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { keepInputMethodKeys } from '#src/shell/gestures/input-method-keys.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
@@ -56,6 +57,7 @@ const SERVICES: readonly StartService[] = [
   watchWindowResting,
   watchPhoneFocus,
   watchBack,
+  watchHeldMenus, // Before the first rows are shown, because a long press on a channel would otherwise open it.
   startMediaPauseOnHide,
   showFullscreenHint,
   markPhoneShell,

@@ -109,10 +109,11 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
 function useListOpen({ channelId, messageId, pane }: TavrineRoute) {
   const { key: visit, state } = useLocation();
   const cameBack = useNavigationType() === 'POP';
-  const [list, setList] = useState({ visit, isOpen: channelId === undefined && pane === undefined });
+  const isListOnly = channelId === undefined && pane === undefined;
+  const [list, setList] = useState({ visit, isOpen: isListOnly });
   if (list.visit !== visit) {
     const wantsPage = messageId !== undefined || state === RAIL_CHOICE || (cameBack && channelId !== undefined);
-    setList({ visit, isOpen: list.isOpen && !wantsPage });
+    setList({ visit, isOpen: isListOnly || (list.isOpen && !wantsPage) });
   }
   const setOpen = (isOpen: boolean) => setList({ visit, isOpen });
   return { isOpen: list.isOpen, reveal: () => setOpen(true), close: () => setOpen(false) };

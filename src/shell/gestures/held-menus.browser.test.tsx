@@ -1,28 +1,30 @@
-import { expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { HeldMenus } from './held-menus.ts';
+import { watchHeldMenus } from './held-menus.ts';
 
 const pointer = (type: string, clientX = 0, pointerType = 'touch') =>
   new PointerEvent(type, { bubbles: true, isPrimary: true, pointerId: 7, pointerType, clientX });
+const click = () => new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1 });
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+let stop: () => void;
+beforeAll(() => void (stop = watchHeldMenus()));
+afterAll(() => stop());
 
 async function show() {
   const [onMenu, onClick] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const screen = await render(
-    <>
-      <HeldMenus />
-      <button
-        type="button"
-        data-held-menu=""
-        onClick={onClick}
-        onContextMenu={(event) => {
-          event.preventDefault();
-          onMenu();
-        }}
-      >
-        antennas
-      </button>
-    </>,
+    <button
+      type="button"
+      data-held-menu=""
+      onClick={onClick}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        onMenu();
+      }}
+    >
+      antennas
+    </button>,
   );
   return { onMenu, onClick, row: screen.getByRole('button').element() as HTMLElement };
 }
@@ -33,12 +35,23 @@ test('a long press opens the menu of a row, and lifting the finger does not clic
   row.dispatchEvent(pointer('pointermove', 5));
   await vi.waitFor(() => expect(onMenu).toHaveBeenCalledOnce());
   row.dispatchEvent(pointer('pointerup'));
-  row.dispatchEvent(new PointerEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
+  row.dispatchEvent(click());
   expect(onClick).not.toHaveBeenCalled();
   row.dispatchEvent(pointer('pointerdown'));
   row.dispatchEvent(pointer('pointerup'));
   row.click();
   expect(onClick).toHaveBeenCalledOnce();
+});
+
+test('a long press also opens the menu if the page was busy until the finger was lifted', async () => {
+  const { onMenu, onClick, row } = await show();
+  row.dispatchEvent(pointer('pointerdown'));
+  const sinceMs = performance.now();
+  while (performance.now() - sinceMs < 750);
+  row.dispatchEvent(pointer('pointerup'));
+  row.dispatchEvent(click());
+  await after(100);
+  expect([onMenu, onClick].map((heard) => heard.mock.calls.length)).toEqual([1, 0]);
 });
 
 test.each([

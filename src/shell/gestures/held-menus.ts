@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { hapticImpact } from './haptics.ts';
 import { holdTimeout } from './hold-timeout.ts';
@@ -13,12 +12,7 @@ const SLOP_PX = 10;
  * Not every browser fires `contextmenu` on a long press; iPhones never do. This opens the menu of elements with
  * `data-held-menu` in any case.
  */
-export function HeldMenus(): null {
-  useEffect(watchHeldTouches, []);
-  return null;
-}
-
-function watchHeldTouches(): Release {
+export function watchHeldMenus(): Release {
   const stop = new AbortController();
   let start: PointerEvent | undefined;
   let cancelHold: Release | undefined;
@@ -47,7 +41,11 @@ function watchHeldTouches(): Release {
   on('pointermove', ({ clientX, clientY }) => {
     if (start && Math.hypot(clientX - start.clientX, clientY - start.clientY) > SLOP_PX) letGo();
   });
-  on('pointerup', letGo);
+  on('pointerup', ({ timeStamp }) => {
+    // While the page is busy, the timer fires after the finger has lifted.
+    if (start && timeStamp - start.timeStamp >= HOLD_MS) open(start);
+    else letGo();
+  });
   on('pointercancel', letGo);
   window.addEventListener('contextmenu', letGo, { capture: true, signal: stop.signal });
   return () => {

@@ -85,6 +85,23 @@ test('Alt with an arrow key opens the next channel before the rest of the page h
   await composer(page).waitFor({ state: 'detached' });
 });
 
+test('a long press on a channel opens its menu once that has loaded, and never the channel', async () => {
+  const page = await arrive('greta');
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  await holdLaterScripts(page, (route) => released.then(() => route.continue()));
+  await page.reload({ waitUntil: 'commit' });
+  await composer(page).waitFor();
+  const { x, y } = (await page.getByRole('link', { name: 'antennas' }).boundingBox())!;
+  const finger = await page.context().newCDPSession(page);
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 20, y: y + 10 }] });
+  await page.waitForTimeout(1_000);
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  release();
+  await page.getByRole('menuitem', { name: 'Copy link' }).waitFor();
+  expect(page.url()).toBe(mainChat());
+});
+
 test('the landing page and the login form load without the code of later pages', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await page.route(/\/assets\/(reading|following|page)-[^/]*\.js$/, (route) => route.abort());

@@ -1,6 +1,6 @@
 // The layout on phone, tablet and desktop, with touch, mouse and keyboard.
 import type { Browser, BrowserContextOptions, Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { mainChat, member, pageFaults, signIn } from '../support/steps.ts';
@@ -94,6 +94,18 @@ test('on a phone a swipe shows the channel list, a tap opens a channel, and Back
   expect(await page.evaluate('minimized')).toBe(0);
   await pressBack();
   await expect.poll(() => page.evaluate('minimized')).toBe(1);
+  await page.context().close();
+});
+
+test('on a phone the browser’s Back returns from a channel to the community’s list', async () => {
+  const { app, communityId } = inject('network');
+  const page = await openPage(PHONE);
+  await signIn(page, member('alice').nsec);
+  await page.goto(`${app}/c/${communityId}`);
+  await channel(page, 'antennas').tap();
+  await page.getByRole('textbox', { name: 'Message #antennas' }).waitFor();
+  await page.goBack();
+  await expect.poll(() => channel(page, 'antennas').isVisible()).toBe(true);
   await page.context().close();
 });
 

@@ -1,4 +1,4 @@
-import { useState, type MouseEvent } from 'react';
+import { useEffect, useEffectEvent, useState, type MouseEvent } from 'react';
 import { AskedPart } from '../parts/asked-part.tsx';
 import { lazyPart } from '../parts/lazy-part.tsx';
 import type { PointMenuProps } from './point-menu-view.tsx';
@@ -47,8 +47,18 @@ export function PointMenu(props: PointMenuProps) {
     setOpen(false);
   };
   return (
-    <AskedPart onFailure={giveUp}>
+    <AskedPart onFailure={giveUp} place={<Pending onPress={() => setOpen(false)} />}>
       <PointMenuView {...props} />
     </AskedPart>
   );
+}
+
+/** Until the menu has loaded, any press cancels it. Otherwise it would open on what the user has gone to meanwhile. */
+function Pending({ onPress }: { readonly onPress: () => void }) {
+  const cancel = useEffectEvent(onPress);
+  useEffect(() => {
+    window.addEventListener('pointerdown', cancel, { capture: true });
+    return () => window.removeEventListener('pointerdown', cancel, { capture: true });
+  }, []);
+  return null;
 }

@@ -8,7 +8,8 @@ import { AppProvider } from '../../theme/app-provider.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../inputs/select.tsx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../menus/dropdown-menu.tsx';
 import { PointMenuView } from '../menus/point-menu-view.tsx';
-import { useContextMenuState } from '../menus/point-menu.tsx';
+import { PointMenu, useContextMenuState } from '../menus/point-menu.tsx';
+import { lazyPart } from '../parts/lazy-part.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
 
 beforeAll(useFinger);
@@ -88,4 +89,37 @@ test('a tap that leaves a menu open reaches the page', async () => {
   await tap(vote);
   await vi.waitFor(() => expect(onVote).toHaveBeenCalledOnce());
   await expect.element(content).toBeVisible();
+});
+
+test('a tap cancels a menu that is still loading', async () => {
+  let arrive = () => {};
+  const arrived = new Promise<void>((resolve) => (arrive = resolve));
+  const Items = lazyPart('elsewhere', () => arrived.then(() => () => <DropdownMenuItem>Layer</DropdownMenuItem>));
+  function SlowMenu() {
+    const menu = useContextMenuState();
+    return (
+      <>
+        <button type="button" onClick={menu.onContextMenu}>
+          Open
+        </button>
+        <PointMenu menu={menu}>
+          <Items />
+        </PointMenu>
+      </>
+    );
+  }
+  await render(
+    <AppProvider storageKey="tap-test">
+      <SlowMenu />
+      <p className="fixed right-0 bottom-0">Elsewhere</p>
+    </AppProvider>,
+  );
+  const open = page.getByText('Open').element();
+  await tap(open);
+  await tap(page.getByText('Elsewhere').element());
+  arrive();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(page.getByText('Layer').elements()).toEqual([]);
+  await tap(open);
+  await expect.element(page.getByText('Layer')).toBeVisible();
 });
