@@ -56,11 +56,20 @@ function voice(key: string, hertz: number) {
   return { key, title: key, track: out.stream.getAudioTracks()[0]! };
 }
 
-/** The frequency at a position; 0 for silence. */
+/**
+ * The strongest frequency at a position, in steps of 100; 0 for silence. On a busy machine, the browser drops short
+ * pieces of a tone.
+ */
 function pitchAt(audio: AudioBuffer, seconds: number): number {
   const piece = audio.getChannelData(0).slice(seconds * RATE, (seconds + 0.1) * RATE);
-  const rises = piece.filter((sample, index) => sample > 0 && (piece[index - 1] ?? 1) <= 0).length;
-  return Math.round(rises / 10) * 100;
+  const strengths = Array.from({ length: 10 }, (_, index) => {
+    const step = (2 * Math.PI * (index + 1) * 100) / RATE;
+    const shareOf = (wave: (angle: number) => number) =>
+      piece.reduce((sum, sample, at) => sum + sample * wave(at * step), 0) / piece.length;
+    return Math.hypot(shareOf(Math.sin), shareOf(Math.cos));
+  });
+  const strongest = Math.max(...strengths);
+  return strongest > 0.01 ? (strengths.indexOf(strongest) + 1) * 100 : 0;
 }
 
 const listen = (bytes: Uint8Array<ArrayBuffer>): Promise<AudioBuffer> =>

@@ -65,6 +65,11 @@ test('selected messages become a dialog, which others open by its link and conti
   await greta.getByRole('textbox', { name: 'Message #Chat' }).fill(`Come to ${link} please`);
   await greta.getByRole('button', { name: 'Send message' }).click();
   const yuki = await arrive('yuki', PHONE);
+  const band = yuki.getByRole('button', { name: /^Dialog: Things for the roof, 3 messages/ });
+  const invitation = await messageWith(yuki, 'Come to').elementHandle();
+  await band.last().waitFor();
+  // A tap on an element that is being replaced would be lost.
+  expect(await invitation?.evaluate((row) => row.isConnected)).toBe(true);
   await messageWith(yuki, 'Come to').getByRole('link', { name: 'Things for the roof' }).tap();
   await messageWith(yuki, 'We also need a lamp').waitFor();
   expect(await yuki.getByRole('button', { name: 'Edit dialog' }).count()).toBe(0);
@@ -76,7 +81,6 @@ test('selected messages become a dialog, which others open by its link and conti
   await yuki.goto(mainChat());
   await messageWith(yuki, 'We also need a lamp').getByRole('button', { name: '1 reply' }).waitFor();
   expect(await messageWith(yuki, 'We also need a lamp').count()).toBe(1);
-  const band = yuki.getByRole('button', { name: /^Dialog: Things for the roof, 3 messages/ });
   await band.last().waitFor();
   await yuki.getByRole('button', { name: 'Collapse' }).last().tap();
   await messageWith(yuki, 'We also need a lamp').waitFor({ state: 'detached' });

@@ -67,6 +67,8 @@ test('two members can exchange direct messages, which are still there after a re
   await composer(bob).press('ArrowUp');
   await conversation(bob).getByRole('textbox').fill('Since this morning');
   await bob.keyboard.press('Enter');
+  // Until the original is deleted, both are shown, and then the edited one moves.
+  await messageOf(alice, 'Since this mornig').waitFor({ state: 'detached' });
   const corrected = messageOf(alice, 'Since this morning');
   await corrected.hover();
   await corrected.getByRole('button', { name: '❤️' }).click();

@@ -154,9 +154,11 @@ test('five seconds after loading, every control works offline or asks to check t
   await composer(page).waitFor();
   await page.waitForTimeout(5_000);
   // A busy machine may still be loading after that. The services load last, and the one for groups is among them.
-  await page.waitForFunction(() =>
-    performance.getEntriesByType('resource').some(({ name }) => name.includes('/followed-groups-')),
+  const service = await page.waitForFunction(
+    () => performance.getEntriesByType('resource').find(({ name }) => name.includes('/followed-groups-'))?.name,
   );
+  // Resolves when the files that this one imports have loaded too.
+  await page.evaluate(`import('${await service.jsonValue()}').then(() => {})`);
   await network.cut();
   const missing = new Set<string>();
   const faults: string[] = [];

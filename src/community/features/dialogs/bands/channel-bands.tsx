@@ -67,7 +67,9 @@ function bandsAround(
     return ({ id }) => {
       const place = places.get(id);
       if (!place) return undefined;
-      const { band, isBreak } = place;
+      const { band, isBreak, lanes } = place;
+      // In an element of its own, the row would be mounted again when the dialogs have loaded, and lose a tap.
+      if (!band && lanes.length === 0) return { beginsGroup: isBreak, draw: (row) => row };
       const isCollapsed = band !== undefined && collapsed.has(band.dialogId);
       return {
         beginsGroup: isBreak || isCollapsed || (band !== undefined && band.header !== 'none'),
