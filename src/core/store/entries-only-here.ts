@@ -29,10 +29,11 @@ import {
 } from '../names/kv-prefixes.ts';
 import { LOCKED_LOGIN_KEY, LOGIN_KEY } from '../names/storage-keys.ts';
 import { restoreVaultKey } from '../vault/restore-vault-key.ts';
+import type { Copy } from './early-changes.ts';
 import { keepExisting, type SharedConnection } from './idb.ts';
 import { IndexedDBKvStore, KV } from './indexed-db-kv-store.ts';
 import { getLocalDb } from './local-db.ts';
-import { setDatabaseLost } from './new-database.ts';
+import { isDatabaseLost, setDatabaseLost } from './new-database.ts';
 import { nextTask } from './next-task.ts';
 
 /** Entries that neither relays nor other devices have. They must be few, because each page has a copy in memory. */
@@ -64,13 +65,6 @@ const ONLY_HERE_PREFIXES: readonly string[] = [
   CHANNEL_MOVES_PREFIX,
 ];
 
-interface Copy {
-  /** Undefined if the entry was deleted, or is being read. */
-  readonly value: unknown;
-  /** Whether this page made the change while there was no database. */
-  readonly isUnsaved?: boolean;
-}
-
 const RETRY_MS = 1_000;
 
 /** Only browsers delete databases by themselves, so the shells' databases need no copies. */
@@ -89,7 +83,10 @@ export class EntriesOnlyHere {
   #databaseId: string | undefined;
 
   constructor(kv: IndexedDBKvStore) {
-    this.#connection = kv.attach(this);
+    const { connection, early } = kv.attach(this);
+    this.#connection = connection;
+    for (const [key, { value, isUnsaved }] of early) this.note(key, value, isUnsaved);
+    early.clear();
     kv.watch('', (keys) => void this.#readAgain(keys, kv));
   }
 
@@ -114,9 +111,16 @@ export class EntriesOnlyHere {
 
   /** Adds what earlier pages have stored. */
   async load(kv: IndexedDBKvStore): Promise<void> {
+    // If the database was deleted before this code was loaded, its id is unknown, and another one stands for it.
+    const isLost = isDatabaseLost();
+    if (isLost) this.#databaseId = randomDigits();
+    if (isLost || [...this.#copies.values()].some(({ isUnsaved }) => isUnsaved)) {
+      this.#restoreAgain();
+      this.reopen();
+    }
     // As long as it is unknown, the database doesn't count as deleted.
     const databaseId = await kv.update(DATABASE_ID_KEY, (id) => id ?? randomDigits()).catch(() => undefined);
-    this.#databaseId = databaseId as string | undefined;
+    this.#databaseId ??= databaseId as string | undefined;
     const stored = await Promise.all(ONLY_HERE_PREFIXES.map((prefix) => kv.list({ prefix })));
     for (const { key, value } of stored.flat()) if (!this.#copies.has(key)) this.#copies.set(key, { value });
   }
@@ -162,12 +166,7 @@ export class EntriesOnlyHere {
       }
     };
     // Usually because the disk is full again.
-    const tryAgain = () =>
-      void this.#connection.get().then(
-        (current) => this.restore(current),
-        () => {},
-      );
-    transaction.onabort = () => setTimeout(tryAgain, RETRY_MS);
+    transaction.onabort = () => setTimeout(() => this.#restoreAgain(), RETRY_MS);
     transaction.oncomplete = () => {
       // From now on, other tabs may change them.
       for (const [key, copy] of copies) {
@@ -175,6 +174,13 @@ export class EntriesOnlyHere {
       }
     };
     void restoreVaultKey();
+  }
+
+  #restoreAgain(): void {
+    this.#connection.get().then(
+      (db) => this.restore(db),
+      () => {},
+    );
   }
 }
 

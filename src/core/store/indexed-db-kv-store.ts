@@ -3,6 +3,7 @@
 import type { Release } from '../contracts/release.ts';
 import type { KvEntry, KvSelector, KvUsage, SharedKvStore } from '../contracts/store.ts';
 import { perfTimed } from '../debug/performance-timeline.ts';
+import { type Copy, EarlyChanges } from './early-changes.ts';
 import type { EntriesOnlyHere } from './entries-only-here.ts';
 import { committed, openDatabase, requested, SharedConnection } from './idb.ts';
 import { KvChanges } from './kv-changes.ts';
@@ -54,7 +55,8 @@ export class IndexedDBKvStore implements SharedKvStore {
   readonly #latest = new Map<string, Write>();
   readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
   readonly #changes = new KvChanges();
-  #onlyHere: EntriesOnlyHere | undefined;
+  readonly #early = new EarlyChanges();
+  #onlyHere: EntriesOnlyHere | EarlyChanges = this.#early;
 
   constructor(name: string, onCreated?: OnKvCreated) {
     let wasOpen = false;
@@ -70,19 +72,21 @@ export class IndexedDBKvStore implements SharedKvStore {
       );
     this.#connection = new SharedConnection(async () => {
       const db = await open();
-      this.#onlyHere?.restore(db);
-      db.addEventListener('close', () => this.#onlyHere?.reopen());
+      this.#onlyHere.restore(db);
+      db.addEventListener('close', () => this.#onlyHere.reopen());
       wasOpen = true;
       return db;
     });
+    // A lost entry is restored by the tab that changed it last.
+    this.#changes.watch('', (keys) => keys.forEach((key) => this.#early.copies.delete(key)));
     // Opened ahead of the first use, which will report a failure.
     this.#connection.get().catch(() => {});
   }
 
-  /** From now on, `entries` is notified of changes and of new connections. Returns the store's connection. */
-  attach(entries: EntriesOnlyHere): SharedConnection {
+  /** From now on, `entries` is notified of changes and of new connections. `early` has this page's changes so far. */
+  attach(entries: EntriesOnlyHere): { readonly connection: SharedConnection; readonly early: Map<string, Copy> } {
     this.#onlyHere = entries;
-    return this.#connection;
+    return { connection: this.#connection, early: this.#early.copies };
   }
 
   get(key: string): Promise<unknown> {
@@ -108,7 +112,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     if (entries.length >= MANY_RECORDS && (await storeMany(this.#connection.get(), KV, entries, (entry) => entry))) {
       for (const { key, value } of entries) {
         this.#unstored.drop(key);
-        this.#onlyHere?.note(key, value);
+        this.#onlyHere.note(key, value);
       }
       this.#changes.announce(entries.map(({ key }) => key));
     } else {
@@ -237,7 +241,7 @@ export class IndexedDBKvStore implements SharedKvStore {
   #write(write: Write): Promise<void> {
     this.#unstored.drop(write.key);
     this.#latest.set(write.key, write);
-    this.#onlyHere?.note(write.key, write.change?.value);
+    this.#onlyHere.note(write.key, write.change?.value);
     return new Promise((resolve, reject) => {
       this.#add({
         write,
@@ -247,7 +251,7 @@ export class IndexedDBKvStore implements SharedKvStore {
           } catch (error) {
             // No database can store this value, so there is no point in trying again.
             this.#settle([write]);
-            this.#onlyHere?.note(write.key, undefined);
+            this.#onlyHere.note(write.key, undefined);
             throw error;
           }
           await transaction;
@@ -283,7 +287,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     transaction.commit?.();
     await done;
     if (this.#unstored.get(key) === unstored) this.#unstored.drop(key);
-    this.#onlyHere?.note(key, value);
+    this.#onlyHere.note(key, value);
     this.#changes.announce([key]);
     return value;
   }
@@ -303,7 +307,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     try {
       db = await this.#connection.get();
     } catch {
-      for (const { change, key } of this.#settle(writes)) this.#onlyHere?.note(key, change?.value, true);
+      for (const { change, key } of this.#settle(writes)) this.#onlyHere.note(key, change?.value, true);
       for (const operation of operations) operation.skip();
       return;
     }

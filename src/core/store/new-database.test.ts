@@ -124,6 +124,18 @@ test('a page that can’t open the database at first stores how far it reads rel
   expect(await (await openPage()).positions.load('relay')).toBe(1);
 });
 
+test('if the databases were deleted before the login, the page stores how far it reads relays', async () => {
+  local.clear();
+  const { getLocalDb, openKv, positions } = await openPage();
+  await getLocalDb().kv.set('cursor', 1);
+  deleteDatabases();
+  local.set(LOGIN_KEY, JSON.stringify([{ pubkey: ACCOUNT }]));
+  (await import('../config/active-account.ts')).setActivePubkey(ACCOUNT);
+  await openKv();
+  await positions.advance('relay', ANSWER, () => 1);
+  expect(await (await openPage()).positions.load('relay')).toBe(1);
+});
+
 test('a page that comes back late restores nothing that another tab has changed, but what it wrote itself', async () => {
   const late = await (await openPage()).openKv();
   for (const key of [sent, typed]) await late.set(key, 'old');
@@ -151,18 +163,29 @@ test('if the browser has only closed the connection, an entry that another tab h
   expect(await frozen.get(sent)).toBeUndefined();
 });
 
-test('a page whose databases are deleted while it still loads stores the key of the secrets again', async () => {
+test('if the databases are deleted while a page still loads, it stores again what exists only there', async () => {
   const page = await openPage();
   const sealed = await page.sealSecret('nsec1');
   const { kv } = page.getLocalDb();
-  await kv.get('');
-  deleteDatabases();
+  for (const key of [sent, typed]) await kv.set(key, 'hello');
+  const other = (await openPage()).getLocalDb().kv;
+  await Promise.all([other.delete(sent), other.set(undeleted, 'hello')]);
+  await new Promise((resolve) => setTimeout(resolve, 50)); // By then the page has been notified.
+  deleteDatabases(true);
+  await kv.set(unsent, 'written on the full disk');
+  databases.isFull = false;
   await vi.waitFor(async () => {
-    await kv.set('cursor', 1); // Creates the device database again.
+    await other.set('cursor', 1); // Another tab creates the device database again.
     expect(await kv.get('cursor')).toBe(1);
   });
+  await page.positions.advance('relay', ANSWER, () => 1);
   await page.openKv();
   await vi.waitFor(async () => expect(await (await openPage()).openSecret(sealed)).toBe('nsec1'));
+
+  const next = await openPage();
+  expect(await next.positions.load('relay')).toBeUndefined();
+  const stored = await Promise.all([sent, typed, unsent].map((key) => next.getLocalDb().kv.get(key)));
+  expect(stored).toEqual([undefined, 'hello', 'written on the full disk']);
 });
 
 test('the key of the secrets is not restored while another tab is logging out', async () => {
@@ -175,16 +198,17 @@ test('the key of the secrets is not restored while another tab is logging out', 
 });
 
 test.each([
-  ['the user has deleted the site’s data', () => local.clear()],
-  ['the user has logged out', () => local.set(LOGIN_KEY, '[]')],
-])('nothing is restored if %s', async (_, leave) => {
+  ['the user has deleted the site’s data', () => local.clear(), false],
+  ['the user has logged out', () => local.set(LOGIN_KEY, '[]'), false],
+  ['the user has logged out while the page still loads', () => local.set(LOGIN_KEY, '[]'), true],
+])('nothing is restored if %s', async (_, leave, isLoading) => {
   const page = await openPage();
   const sealed = await page.sealSecret('nsec1');
-  const kv = await page.openKv();
-  await kv.set(typed, 'hello');
+  if (!isLoading) await page.openKv();
+  await page.getLocalDb().kv.set(typed, 'hello');
   leave();
   deleteDatabases();
-  await kv.get('');
+  await (await page.openKv()).get('');
   const next = await openPage();
   await expect(next.openSecret(sealed)).rejects.toMatchObject({ code: 'unreadable' });
   expect(await (await next.openKv()).get(typed)).toBeUndefined();

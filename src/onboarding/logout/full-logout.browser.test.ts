@@ -122,7 +122,15 @@ test('a wipe that was interrupted is finished once at the next start', async () 
   expect(localStorage.getItem('ostrel:login')).toBe(signedIn);
 });
 
-test('if local storage is cleared after the databases, the next page deletes what was restored', async () => {
+const loseWhileLoading = ({ clearing, created }: TabWindow) => {
+  created.setDatabaseLost(true);
+  clearing.wipeAfterClearing();
+};
+
+test.each([
+  ['an open page', ({ created }: TabWindow) => created.markNewDatabase({ put: () => {} } as never, true)],
+  ['a loading page', loseWhileLoading],
+])('if local storage is cleared after the databases of %s, the next one deletes what was restored', async (_, lose) => {
   const open = await openTab();
   await leaveTraces(open);
   open.clearing.wipeAfterClearing();
@@ -133,7 +141,7 @@ test('if local storage is cleared after the databases, the next page deletes wha
   expect(localStorage.getItem('ostrel:owed-wipe')).toBeNull(); // The databases still exist.
 
   for (const [key, value] of stored) localStorage.setItem(key, value);
-  open.created.markNewDatabase({ put: () => {} } as unknown as IDBObjectStore, true);
+  lose(open);
   localStorage.clear();
   await vi.waitFor(() => expect(localStorage.getItem('ostrel:owed-wipe')).not.toBeNull());
   open.store.getLocalDb().close();

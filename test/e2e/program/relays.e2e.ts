@@ -1,13 +1,21 @@
 // Relays that fail: users should notice nothing, or as little as possible.
+import { setTimeout } from 'node:timers/promises';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
-import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import { DATABASE_ID_KEY } from '#src/core/names/kv-prefixes.ts';
 import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
+import { Person } from '#src/dm/person.fixture.ts';
 import type { RelayScript, TestRelay } from '../../network/relay.ts';
+import { seededCommunity, writeTopic } from '../../network/seed-community.ts';
+import { CHANNELS } from '../../network/seed-conversation.ts';
+import { memberNamed, type MemberName } from '../../network/seed-members.ts';
+import { everythingStored } from '../support/everything-stored.ts';
 import { openOwnRelays } from '../support/own-relays.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from '../support/steps.ts';
 import { storedEvents } from '../support/stored-events.ts';
@@ -42,6 +50,7 @@ async function arrive(name: string): Promise<Page> {
   return page;
 }
 
+const personNamed = (name: MemberName) => new Person([], memberNamed(name).secretKey);
 const scriptRelays = (script?: RelayScript) => network.relays.forEach((relay) => relay.script(script));
 const bobSays = async (text: string) => writeMessages('chat', [{ text, ms: Date.now() }]);
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
@@ -67,6 +76,69 @@ test('a tab shows messages that another tab has received, also after a reload wi
     await seesChat(page);
     expect(await countOf(page, 'The kettle is on.')).toBe(1);
   }
+});
+
+test('if the browser deletes the databases of an open page, the next page gets everything back, and only once', async () => {
+  const [bob, ines] = [personNamed('bob'), personNamed('ines')];
+  const writeToInes = async (content: string, createdAt = nowSeconds()) => {
+    const wrap = await bob.dm(ines, bob.rumor([ines], { content, createdAt }), createdAt);
+    for (const relay of network.relays) relay.add(wrap);
+  };
+  await writeToInes('Is the ladder yours?', nowSeconds() - 20 * 86_400);
+  const page = await arrive('ines');
+  const channelsOf = (events: readonly Rumor[]) =>
+    new Set(events.flatMap(({ tags }) => tags.filter(([name]) => name === 'channel').map(([, id]) => id)));
+  const written = CHANNELS.filter(({ lines }) => lines.length > 0).length;
+  await expect.poll(async () => channelsOf(await storedEvents(page)).size).toBeGreaterThanOrEqual(written);
+  await expect.poll(() => everythingStored(page)).toContain(DATABASE_ID_KEY);
+  const before = await storedEvents(page);
+
+  // As on a full disk.
+  const { origin } = new URL(page.url());
+  const browserTools = await page.context().newCDPSession(page);
+  await browserTools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'indexeddb' });
+  // Chromium never answers `indexedDB.databases()` if it is called during the deletion.
+  const restored = () => Promise.race([everythingStored(page), setTimeout(2_000, '')]);
+  await expect.poll(restored).toContain(DATABASE_ID_KEY);
+  const topic = await writeTopic(seededCommunity(network.relays.map(({ url }) => url)), 'balloons', 'how-to');
+  const messages = await writeMessages('antennas', [{ text: 'It bends.', ms: Date.now() }]);
+  for (const relay of network.relays) relay.add(topic, ...messages);
+  await writeToInes('Found it.');
+  for (const text of ['balloons', 'It bends.', 'Found it.']) {
+    await expect.poll(() => everythingStored(page)).toContain(text);
+  }
+  // By then, it would have stored how far it has read the relays.
+  await setTimeout(6_000);
+
+  let receivedCount = 0;
+  page.on('websocket', (socket) =>
+    socket.on('framereceived', ({ payload }) => {
+      if (String(payload).startsWith('["EVENT"')) receivedCount++;
+    }),
+  );
+  // Pages of returning users read the channels that aren't open after a minute.
+  await page.addInitScript(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+  await page.reload();
+  const missing = async () => {
+    const ids = new Set((await storedEvents(page)).map(({ id }) => id));
+    return before.filter(({ id }) => !ids.has(id));
+  };
+  await seesChat(page);
+  await expect.poll(missing).toEqual([]);
+  await page.getByRole('link', { name: /^Direct messages/ }).click();
+  await page.getByRole('link', { name: /^Bob.*Found it/ }).click();
+  await conversation(page).getByText('Is the ladder yours?').waitFor();
+
+  const firstCount = receivedCount;
+  receivedCount = 0;
+  await page.goto(mainChat());
+  await seesChat(page);
+  network.relays[0].add(...(await bobSays('Anyone on the roof?')));
+  await conversation(page).getByText('Anyone on the roof?').waitFor();
+  expect(receivedCount).toBeLessThan(firstCount / 3);
 });
 
 test('a notice says that changes may be missing while the only relay that shows them is down', async () => {
