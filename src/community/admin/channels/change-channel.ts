@@ -44,7 +44,10 @@ export async function renameChannel(
   { channelIdHex, name: text }: OfChannel & { readonly name: string },
 ): Promise<void> {
   const name = channelNameOf(text);
-  await editChannel(access, channelIdHex, () => ({ metadata: (metadata) => ({ ...metadata, name }) }));
+  await editChannel(access, channelIdHex, (state) => {
+    requireLiveChannel(state, channelIdHex);
+    return { metadata: (metadata) => ({ ...metadata, name }) };
+  });
 }
 
 /** Fields that aren't given keep their values, and so do translations. */
@@ -79,7 +82,10 @@ export async function setChannelTopic(
 ): Promise<void> {
   const topic = text.trim();
   if (!isAtMostBytes(topic, TOPIC_MAX_BYTES)) throw new Error(translate(TEXTS.topicTooLong, { max: TOPIC_MAX_BYTES }));
-  await editChannel(access, channelIdHex, () => ({ metadata: (metadata) => withTopic(metadata, topic) }));
+  await editChannel(access, channelIdHex, (state) => {
+    requireLiveChannel(state, channelIdHex);
+    return { metadata: (metadata) => withTopic(metadata, topic) };
+  });
 }
 
 function withTopic(metadata: ChannelMetadata, topic: string): ChannelMetadata {

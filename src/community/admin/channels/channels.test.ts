@@ -72,6 +72,8 @@ test('a channel can be created, renamed, described, shown as a forum and deleted
   });
   await deleteChannel(access, { channelIdHex });
   expect(await names()).not.toContain('news');
+  // Another device may still show the dialog.
+  await expect(renameChannel(access, { channelIdHex, name: 'tides' })).rejects.toThrow('was deleted');
 });
 
 test('the metadata of a private channel is readable only with its key, also after a change', async () => {

@@ -67,7 +67,8 @@ export function AddChannelMembersDialog({ channel, onClose }: ChannelDialogProps
   const [query, setQuery] = useState('');
   const [isExpanded, setExpanded] = useState(false);
   const [chosen, setChosen] = useState(roles[0]?.roleId);
-  const role = roles.find(({ roleId }) => roleId === chosen);
+  // With a single role there is nothing to choose, also if another device has just deleted the chosen one.
+  const role = roles.length === 1 ? roles[0] : roles.find(({ roleId }) => roleId === chosen);
   const { name: channelName } = channel;
   const privateChannels = community && control ? listPrivateChannels(community, control) : [];
   const holdsKey = privateChannels.some(({ heldByMe, idHex }) => heldByMe && idHex === channel.idHex);

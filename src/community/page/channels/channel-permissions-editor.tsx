@@ -158,6 +158,11 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
       else toast({ title, description: reason, variant: 'destructive' });
     }
   };
+  const remove = () => {
+    // Otherwise the draft with which the rule was added would become an unsaved change again.
+    setRule(selected, EMPTY);
+    void save([[selected, EMPTY]]);
+  };
   const select = (key: OverwriteTargetKey) => {
     setError(undefined);
     setSelected(key);
@@ -182,7 +187,7 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
           <div className="flex min-h-8 items-center justify-between gap-2">
             <h3 className="min-w-0 truncate font-medium">{control && <TargetName {...{ control }} of={selected} />}</h3>
             {existing && (
-              <Button size="small" variant="ghost" disabled={isSaving} onClick={() => void save([[selected, EMPTY]])}>
+              <Button size="small" variant="ghost" disabled={isSaving} onClick={remove}>
                 {formatMessage(TARGETS.removeRule)}
               </Button>
             )}

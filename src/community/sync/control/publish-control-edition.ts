@@ -70,10 +70,13 @@ export async function publishControlEdition(
   const streamKey = controlWriteKey(community);
   const isOfRoster = RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '') || isNewChannel(rumor);
   const isFollowedUp = isOfRoster && areDutiesOwed(stateBefore, community, rumor.pubkey);
-  const noting = isFollowedUp ? new SettleJournal(idHex, rumor.pubkey).owe(stateBefore) : undefined;
+  const owe = async () => {
+    if (isFollowedUp) await new SettleJournal(idHex, rumor.pubkey).owe(stateBefore).catch(() => {});
+  };
+  const noting = owe();
   const wrap = await signInTime(rumor, streamKey, signer);
   // The page may be closed as soon as a relay has it.
-  await noting?.catch(() => {});
+  await noting;
 
   let reasons = await publish(pool, relays, wrap);
   if (reasons?.some((reason) => ['login', 'members'].includes(refusalKind(reason) ?? ''))) {
@@ -87,6 +90,8 @@ export async function publishControlEdition(
     refounded: rootEpoch > 0n,
   });
   if (isStored) announceWireScopes([communityControlScope(idHex)]);
+  // A run of the duties that ended while this was being signed has taken it for done.
+  await owe();
   if (isOfRoster) rosterChanges.notify(idHex);
 }
 

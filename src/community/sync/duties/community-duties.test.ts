@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
@@ -58,6 +58,45 @@ test('members receive the key of a private channel with the permission to view i
   await bob.collectKeys();
   await alice.say(backRoom, 'with bob again');
   expect(await bob.read(backRoom)).toContain('with bob again');
+});
+
+test('a member who is added to a private channel gets its key although a slow run in the background has begun', async () => {
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  const { backRoom, deviceOf, members } = harbour;
+  const [owner, bob] = [await deviceOf('owner'), await deviceOf('bob')];
+  for (const device of [owner, bob]) await device.join();
+  await owner.say(backRoom, 'before bob');
+  const hasBegun = new Promise<void>((resolve) => {
+    owner.beforePatientRequest = () => {
+      resolve();
+      return new Promise(() => {});
+    };
+  });
+  onTestFinished(owner.startDuties());
+  await hasBegun;
+  // The second change is made while the first is being followed up.
+  for (const { pubkey: id } of [members.alice, members.bob]) {
+    await permit(owner, { scope: backRoom, target: { kind: 'member', id }, allow: VIEW_CHANNEL, deny: 0n });
+  }
+  await vi.waitFor(async () => {
+    await bob.collectKeys();
+    expect(await bob.read(backRoom)).toEqual(['before bob']);
+  }, 10_000);
+});
+
+test('a removal from a private channel is followed up without delay although a run ended while it was being signed', async () => {
+  const { backRoom, deviceOf, members } = harbour;
+  const owner = await deviceOf('owner');
+  owner.beforeSigning = async () => {
+    owner.beforeSigning = () => {};
+    await vi.waitFor(async () => expect((await owner.settleJournal.begin()).from).toBeDefined());
+    await owner.runDuties();
+    owner.beforePatientRequest = () => new Promise(() => {});
+  };
+  const target = { kind: 'member', id: members.eve.pubkey } as const;
+  await permit(owner, { scope: backRoom, target, allow: 0n, deny: VIEW_CHANNEL });
+  void owner.runDuties();
+  await vi.waitFor(() => expect(owner.community.privateChannels[0]?.epoch).toBe(1n), 10_000);
 });
 
 test('runDuties does not replace a channel key that was already replaced for the same removal', async () => {

@@ -49,6 +49,8 @@ export async function runAccessDuty(context: DutyContext): Promise<boolean> {
     if (!folded?.isPrivate || folded.deleted) continue;
     try {
       const plan = await planChannel(context, view, channel, candidates);
+      // The plan may be based on incomplete answers.
+      if (signal.aborted) return false;
       if (plan) await carryOut(context, view, channel, candidates, plan);
     } catch (error) {
       // The other channels still have to be processed.

@@ -2,6 +2,7 @@
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
+import { abortable } from '#src/core/relay/abortable.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
@@ -16,19 +17,25 @@ import type { SettleJournal } from './settle-journal.ts';
 import type { DutyContext, DutySetup, DutyView } from './types.ts';
 import { runWriterDuty } from './writers/run-writer-duty.ts';
 
-/** Resolves to `true` if another run is needed because of new changes. */
+/**
+ * Resolves to `true` if another run is needed because of new changes. `interruption`: aborted when the user makes such a
+ * change.
+ */
 export async function runCommunityDuties(
   setup: DutySetup,
   journal: SettleJournal,
-  signal: AbortSignal,
+  stop: AbortSignal,
+  interruption?: AbortSignal,
 ): Promise<boolean> {
   const { from, settle } = await journal.begin();
+  // Without changes to follow up, the run's requests let all others go first. The user would have to wait for minutes.
+  const signal = from || !interruption ? stop : AbortSignal.any([stop, interruption]);
   const run = { settle, ...(from && { settledFrom: from }), signal };
   const isComplete = await openContext(setup, run).then(
     (context) => context !== undefined && runInOrder(context, setup.idHex),
     () => false,
   );
-  return (await journal.end(isComplete && !signal.aborted)) && !signal.aborted;
+  return (await journal.end(isComplete && !signal.aborted)) && !stop.aborted;
 }
 
 /** Resolves to `true` if nothing is left to do. */
@@ -72,10 +79,11 @@ async function openContext(
       // have just acted.
       const maxAgeMs = run.settledFrom ? undefined : 0;
       const onWalked = () => onGuestbookWalked(community);
-      await Promise.all([
+      const reading = Promise.all([
         readControlPlane(access.pool, community, { onTruncated, maxAgeMs }),
         withGuestbook && readGuestbookPlane(access.pool, community, { onWalked, maxAgeMs }),
       ]);
+      await abortable(reading, run.signal);
     } catch {
       isShort = true;
     }

@@ -28,6 +28,7 @@ export function startCommunityDuties(setup: DutySetup): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;
   let roster: string | undefined;
+  let interruption = new AbortController();
 
   const run = async () => {
     if (controller.signal.aborted) return;
@@ -37,9 +38,10 @@ export function startCommunityDuties(setup: DutySetup): Release {
     }
     running.add(idHex);
     isWanted = false;
+    interruption = new AbortController();
     let isOwed = false;
     try {
-      isOwed = await runCommunityDuties(setup, journal, controller.signal);
+      isOwed = await runCommunityDuties(setup, journal, controller.signal, interruption.signal);
     } finally {
       running.delete(idHex);
     }
@@ -66,7 +68,10 @@ export function startCommunityDuties(setup: DutySetup): Release {
     subscribeFolded((key) => {
       if (key === foldStateKey(idHex)) void noteRoster();
     }),
-    onRosterEditionPublished(idHex, () => void run()),
+    onRosterEditionPublished(idHex, () => {
+      interruption.abort();
+      void run();
+    }),
   ];
   return () => {
     controller.abort();

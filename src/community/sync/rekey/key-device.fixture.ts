@@ -3,7 +3,8 @@
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import type { RelayClient } from '#src/core/contracts/relay.ts';
+import type { RelayClient, RequestOptions } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
@@ -41,6 +42,7 @@ import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { runCommunityDuties } from '../duties/run-community-duties.ts';
 import { SettleJournal } from '../duties/settle-journal.ts';
+import { startCommunityDuties } from '../duties/start-community-duties.ts';
 import type { DutySetup } from '../duties/types.ts';
 import { adoptDeliveredKeys, adoptHistory, channelsWithHistory, channelsWithoutKey } from './adopt-delivered-keys.ts';
 import { carryLateEditions } from './carry-late-editions.ts';
@@ -68,6 +70,8 @@ export class KeyDevice {
   actCount = 0;
   /** The device goes offline before it exceeds this count. */
   actLimit = Number.POSITIVE_INFINITY;
+  /** Runs before each request that lets all others go first. */
+  beforePatientRequest: () => void | Promise<void> = () => {};
   /** Runs before each signature, like a prompt of the account's signer. */
   beforeSigning: () => void | Promise<void> = () => {};
 
@@ -150,7 +154,15 @@ export class KeyDevice {
 
   /** Runs the device's periodic duties until none is left. */
   async runDuties(): Promise<void> {
-    const setup: DutySetup = {
+    const signal = new AbortController().signal;
+    while (await runCommunityDuties(this.#dutySetup, this.settleJournal, signal));
+  }
+
+  /** Runs them automatically, like an open page. */
+  startDuties = (): Release => startCommunityDuties(this.#dutySetup);
+
+  get #dutySetup(): DutySetup {
+    return {
       access: this.access,
       idHex: this.#idHex,
       loadGuestbook: async (community, control) => {
@@ -161,8 +173,6 @@ export class KeyDevice {
       },
       onGuestbookWalked: () => {},
     };
-    const signal = new AbortController().signal;
-    while (await runCommunityDuties(setup, this.settleJournal, signal));
   }
 
   /** Adopts keys and history that others have delivered. */
@@ -263,9 +273,10 @@ export class KeyDevice {
 
   #client(url: string): RelayClient {
     const client = this.#pool.relay(url);
+    const turnOf = async ({ turn }: RequestOptions = {}) => turn && this.beforePatientRequest();
     return {
-      query: (filters, options) => client.query(filters, options),
-      queryStrict: (filters, options) => client.queryStrict(filters, options),
+      query: async (filters, options) => turnOf(options).then(() => client.query(filters, options)),
+      queryStrict: async (filters, options) => turnOf(options).then(() => client.queryStrict(filters, options)),
       req: (filters, options) => client.req(filters, options),
       event: async (event, options) => {
         this.#act();

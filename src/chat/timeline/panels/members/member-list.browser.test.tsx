@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { ServerScopeProvider } from '#src/accounts/lists/server-profile/server-scope.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { ProfileCardContext, ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { StatusDialogContext } from '#src/shell/ui/people/status-dialog-context.ts';
 import { ADA, JONAH, MIRA, renderMessages } from '../../message/message.fixture.tsx';
 import { MemberList } from './member-list.tsx';
@@ -102,6 +103,28 @@ test('members are listed as offline only once presence is complete, and stay in 
   await expect.poll(texts).toEqual(['Online · 1', 'Manage Ada', 'Members · 2', ...people]);
   update(list(true));
   await expect.poll(texts).toEqual(['Online · 1', 'Manage Ada', 'Offline · 2', ...people]);
+});
+
+test('an open profile card stays in place while its member moves to another group', async () => {
+  const list = (presence: ReadonlyMap<Pubkey, 'online'>) => (
+    <ProfileCardContext value={() => <p>About Mira</p>}>
+      <ProfileCardProvider>
+        <div style={{ marginTop: 200 }}>
+          <MemberList admins={new Map()} members={[ADA, MIRA]} presence={presence} />
+        </div>
+      </ProfileCardProvider>
+    </ProfileCardContext>
+  );
+  const { screen, update } = await renderMessages(list(new Map([[MIRA, 'online']])));
+  await screen.getByRole('button', { name: 'Mira' }).first().click();
+  const card = screen.getByRole('dialog', { name: 'Profile' });
+  const top = () => card.element().getBoundingClientRect().top;
+  await expect.element(card).toBeVisible();
+  await expect.poll(top).toBeGreaterThan(200);
+  update(list(new Map()));
+  await expect.element(screen.getByText('Offline · 2')).toBeInTheDocument();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(top()).toBeGreaterThan(200);
 });
 
 test('rows are rendered after a fast scroll through the list', async () => {

@@ -27,7 +27,7 @@ export async function performBackstop(
   if (!settle) await waitForTurn(planned, access.user.pubkey, signal);
   if (signal.aborted) return 'moved';
   const needsMembers = act.kind !== 'mint' || act.cut.length > 0;
-  if (!(await freshen(needsMembers))) return 'short';
+  if (!(await freshen(needsMembers))) return signal.aborted ? 'moved' : 'short';
   const view = now();
   const log = view?.control.writers?.get(channelId);
   if (!view || logText(log) !== logText(planned.writers?.get(channelId))) return 'moved';
