@@ -18,7 +18,7 @@ import {
 } from '../timeline/message/message.fixture.tsx';
 import { useBotFlags } from './bots/use-bot-flags.ts';
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
-import { composerKeyOf, readComposerDraft } from './draft/composer-drafts.ts';
+import { composerKeyOf, readComposerDraft, saveComposerDraft } from './draft/composer-drafts.ts';
 import { recordVoice } from './voice/record-voice.ts';
 
 vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
@@ -313,6 +313,20 @@ test('an unfinished poll without a question keeps its options while another chat
   expect(sent()).toEqual([]);
   await expect.element(box).toHaveValue('');
   expect(readComposerDraft(composerKeyOf(undefined, `chat ${chat}`)).poll).toBeUndefined();
+});
+
+test('publishing a poll leaves attached files to the next message', async () => {
+  const url = 'https://gifs.example/cat.gif';
+  saveComposerDraft(composerKeyOf(undefined, `chat ${chat}`), { attachments: [[url, [['url', url]]]] });
+  await open({ attachments: { isEncrypted: false, lifetimeSecs: 0 }, sendPoll: async () => {} });
+  await userEvent.keyboard('/poll{Enter}');
+  await page.getByRole('textbox', { name: 'Option 1' }).fill('Cats');
+  await page.getByRole('textbox', { name: 'Option 2' }).fill('Dogs');
+  await page.getByRole('textbox', { name: 'Ask a question…' }).fill('Which?');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveValue('');
+  await page.getByRole('button', { name: 'Send message' }).click();
+  await expect.poll(sent).toEqual([url]);
 });
 
 test('ArrowUp edits the last message only if the composer is empty', async () => {

@@ -377,8 +377,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
             publishRef={publishPollRef}
             canSend={props.canSend}
             sendPoll={props.sendPoll}
+            // Attached files aren't part of the poll, and wait for the next message.
             onPublished={() => {
-              attached.handOver();
               draft.clear();
               draft.forget(draft.text);
               setChoices(NO_CHOICES);

@@ -52,11 +52,8 @@ export interface Attached {
   readonly tagsIn: (text: string) => string[][];
   /** A file is still uploading. The message waits for it. */
   readonly isPending: boolean;
-  /**
-   * Removes the files whose URLs are in the sent text, or all of them if no text is given. The returned function
-   * restores them.
-   */
-  readonly handOver: (text?: string) => () => void;
+  /** Removes the files whose URLs are in the sent text. The returned function restores them. */
+  readonly handOver: (text: string) => () => void;
 }
 
 export const NOTHING_ATTACHED: Attached = { urls: [], tagsIn: () => [], isPending: false, handOver: () => () => {} };

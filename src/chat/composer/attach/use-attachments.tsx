@@ -221,7 +221,7 @@ function attachedOf(
     tagsIn: (text) => namedIn(text).map(imetaTagOf),
     isPending: attachments.length < items.length,
     handOver: (text) => {
-      const handed: readonly TrayItem[] = text === undefined ? attachments : namedIn(text);
+      const handed: readonly TrayItem[] = namedIn(text);
       setItems((current) => current.filter((item) => !handed.includes(item)));
       return () => setItems((current) => [...handed, ...current]);
     },

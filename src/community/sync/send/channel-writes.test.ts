@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CalendarEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
-import { editOf, onchainZapOf, rsvpTo, threadReplyTo, zapOf } from './channel-writes.ts';
+import { editOf, onchainZapOf, pollOf, rsvpTo, threadReplyTo, zapOf } from './channel-writes.ts';
 
 const message: TimelineMessage = {
   id: 'm',
@@ -28,6 +28,14 @@ test('an edit has the emoji used in its text, and keeps those of the message', (
   const emojis = [emoji('wave'), emoji('boat'), emoji('unused')];
   expect(editOf({ ...message, tags }, 'Hi :wave: :boat:', emojis)?.extraTags).toEqual([
     ...tags,
+    ['emoji', 'boat', 'https://mine.example/boat'],
+  ]);
+});
+
+test('a poll has the emoji used in its question', () => {
+  const emojis = ['boat', 'unused'].map((shortcode) => ({ shortcode, url: `https://mine.example/${shortcode}` }));
+  const poll = { question: 'By :boat:?', options: [], pollType: 'singlechoice', durationDays: 0 } as const;
+  expect(pollOf(poll, emojis).extraTags?.filter(([name]) => name === 'emoji')).toEqual([
     ['emoji', 'boat', 'https://mine.example/boat'],
   ]);
 });

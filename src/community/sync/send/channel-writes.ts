@@ -2,6 +2,7 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { editedEmojiTags } from '#src/chat/composer/edited-emoji-tags.ts';
+import { emojiTagsForText } from '#src/chat/composer/message-tags.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event-tags.ts';
 import { buildPollTags } from '#src/chat/timeline/fold/events/build-poll-tags.ts';
@@ -132,9 +133,13 @@ export const voteIn = (pollId: string, optionIds: readonly string[], expiresAt?:
   extraTags: optionIds.map((id) => ['response', id]),
 });
 
-export function pollOf({ durationDays, options, pollType, question }: NewPoll): ChannelSendInput {
+export function pollOf(
+  { durationDays, options, pollType, question }: NewPoll,
+  emojis: readonly CustomEmoji[] = [],
+): ChannelSendInput {
   const content = question.trim();
-  return { kind: POLL_KIND, content, extraTags: buildPollTags(content, options, pollType, durationDays, nowSeconds()) };
+  const pollTags = buildPollTags(content, options, pollType, durationDays, nowSeconds());
+  return { kind: POLL_KIND, content, extraTags: [...emojiTagsForText(content, emojis), ...pollTags] };
 }
 
 /** `previous`: the edition that this one replaces. */

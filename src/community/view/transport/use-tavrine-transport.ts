@@ -130,7 +130,7 @@ export function useTavrineTransport(
     sendZap: async (message, payment) => send((writes) => writes.zapOf(message, payment)),
     sendOnchainZap: async (message, payment) => send((writes) => writes.onchainZapOf(message, payment)),
     mayCommentZap: () => !viewer || !channelIdHex || !rules.holdsPost(viewer, channelIdHex),
-    sendPoll: async (poll) => send((writes) => writes.pollOf(poll)),
+    sendPoll: async (poll) => send((writes) => writes.pollOf(poll, emojis)),
     threadLoading: (rootId) =>
       (rootId === focus?.threadRoot && view.isTargetAwaited) ||
       ((rootId === focus?.threadRoot || focus?.shownElsewhere?.includes(rootId as EventId) === true) &&
