@@ -55,6 +55,8 @@ export function AudioStage(props: AudioStageProps) {
         isTheater
           ? 'size-full pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]'
           : 'gap-3 border-b border-line bg-card px-3 pt-4 pb-3',
+        // On phones, a full row of avatars would reach below the button in the corner.
+        !isTheater && people.length > 3 && 'max-sm:pt-13',
         !isTheater && (exiting ? 'animate-[ostrel-leave_200ms_ease-in_forwards]' : 'animate-enter'),
       )}
     >

@@ -24,7 +24,7 @@ export function InviteTile({ participant, owner }: InviteTileProps) {
   const { watch } = useStreamWatching();
   const { person, displayName } = useParticipantIdentity(participant);
   return (
-    <div className="relative grid size-full place-content-center justify-items-center gap-2 overflow-hidden rounded-lg bg-card p-2">
+    <div className="relative grid size-full place-content-center justify-items-center gap-2 overflow-hidden rounded-lg bg-secondary p-2">
       <AvatarBackdrop person={person} />
       <span className="relative flex max-w-full min-w-0 items-center gap-1.5 rounded-sm bg-black/60 px-1.5 py-0.5 text-xs font-medium text-white">
         <LiveBadge onWatch={() => watch(owner)} />

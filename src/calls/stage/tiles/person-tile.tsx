@@ -41,7 +41,7 @@ export function PersonTile({ participant, camera, isSpeaking, view, focused, onT
   const picture = camera && !camera.isMuted ? camera.track : undefined;
   const isSmall = view === 'small' || view === 'self';
   const tile = (
-    <div className="group/tile relative grid size-full place-items-center overflow-hidden rounded-lg bg-card [container-type:size]">
+    <div className="group/tile relative grid size-full place-items-center overflow-hidden rounded-lg bg-secondary [container-type:size]">
       {!picture && <AvatarBackdrop person={person} />}
       <div className={cn('absolute inset-0 grid place-items-center', !picture && view !== 'self' && ABOVE_NAME)}>
         {picture ? (
