@@ -2,7 +2,7 @@
 import '#src/styles/styles.css';
 import { nsecEncode } from 'nostr-tools/nip19';
 import type { ReactNode } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { readKeyBackupRemindAt, setKeyBackupPending } from '#src/accounts/login/key-backup-reminder.ts';
@@ -11,8 +11,11 @@ import { AppContext, type AppContextValue } from '#src/core/config/app-context.t
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { DesktopLaunchSettings, DesktopLowMemoryMode, DesktopShellBridge } from '#src/core/desktop/types.ts';
 import { DEFAULT_MEDIA_PROXY } from '#src/core/media/media-proxies.ts';
+import { setFontScale } from '#src/shell/theme/font-scale.ts';
+import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { KeyBackupSettings, type KeyBackupSettingsProps } from './account/key-backup-settings.tsx';
+import { FontScaleSettings } from './appearance/font-scale-settings.tsx';
 import { ChatSettings } from './chat/chat-settings.tsx';
 import { DesktopSettings } from './desktop/desktop-settings.tsx';
 import { MediaPrivacySettings } from './privacy/media-privacy-settings.tsx';
@@ -76,6 +79,22 @@ test('"Send with Enter" is stored separately for touch and desktop devices', asy
   expect(settings.getConfig().sendOnEnter).toEqual({ touch: true, desktop: false });
   await toggle('Fold similar messages').click();
   await expect.element(page.getByRole('combobox', { name: 'Sensitivity' })).not.toBeInTheDocument();
+});
+
+test('on a phone, the slider for the text size stays wide enough to drag with the largest text', async () => {
+  await page.viewport(390, 844);
+  onTestFinished(() => setFontScale(100));
+  setFontScale(200);
+  await show(
+    settingsOf(),
+    <div className="px-4">
+      <SettingsSection>
+        <FontScaleSettings />
+      </SettingsSection>
+    </div>,
+  );
+  const slider = page.getByRole('slider', { name: 'Text size' }).element().getBoundingClientRect();
+  expect(slider.width).toBeGreaterThan(150);
 });
 
 test('the desktop settings are applied to the desktop shell', async () => {

@@ -11,9 +11,11 @@ export function useChannelSteps(
   early?: RefObject<KeyboardEvent | undefined>,
 ): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const { altKey, ctrlKey, defaultPrevented, key, metaKey } = event;
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, target } = event;
     const isArrow = key === 'ArrowUp' || key === 'ArrowDown';
     if (!isArrow || !altKey || ctrlKey || metaKey || defaultPrevented) return;
+    // In the text fields of dialogs, these keys move the cursor on macOS, and the page behind must stay as it is.
+    if (target instanceof Element && target.closest('[role="dialog"], [role="alertdialog"]')) return;
     const direction = key === 'ArrowDown' ? 1 : -1;
     const at = ids.findIndex((id) => id === current);
     const from = at < 0 && direction < 0 ? 0 : at;

@@ -34,6 +34,7 @@ export function FontScaleSettings() {
     >
       <Slider
         id={id}
+        className="min-w-24!"
         aria-label={formatMessage(MESSAGES.label)}
         aria-describedby={`${id}-hint`}
         aria-valuetext={percent}
