@@ -1,19 +1,22 @@
 import '#src/styles/styles.css';
 import { expect, test } from 'vitest';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
-import { JONAH, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { JONAH, LENA, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { joinPeerKey } from '../../conversation-key.ts';
 import { setUnreadDms } from '../../read-marks/unread-dms.ts';
 import { PeopleOnRail } from './people-on-rail.tsx';
 
-test('the rail shows users with unread messages unless showRecentRailDms is off', async () => {
+test('the rail shows users with unread messages unless showRecentRailDms is off, and no blocked users', async () => {
   setUnreadDms([joinPeerKey([MIRA])]);
   const { screen, settings } = await renderMessages(
-    <MemoryRouter>
-      <PeopleOnRail />
-    </MemoryRouter>,
-    { config: { railLayout: [{ type: 'item', key: dmReadKey(JONAH) }] } },
+    <MuteListContext value={{ mutedPubkeys: new Set([LENA]), ready: true, wireReady: true, configReady: true }}>
+      <MemoryRouter>
+        <PeopleOnRail />
+      </MemoryRouter>
+    </MuteListContext>,
+    { config: { railLayout: [LENA, JONAH].map((pubkey) => ({ type: 'item', key: dmReadKey(pubkey) })) } },
   );
   const names = () =>
     screen

@@ -6,6 +6,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { Link, useLocation } from '#src/shell/routes/router.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
 import { StartedConversationsProvider } from '../../index/started-conversations-provider.tsx';
 import { useUnreadDms } from '../../read-marks/unread-dms.ts';
@@ -33,7 +34,8 @@ function People() {
   const { isChosenConversation, knownConversationKeys } = useKnownPeers();
   // The page of private messages already lists all of them.
   const showsRecent = useSetting('showRecentRailDms') && !pathname.startsWith('/dm');
-  const kept = railDms.map((pubkey) => joinPeerKey([pubkey as Pubkey]));
+  const { mutedPubkeys } = useMuteList();
+  const kept = railDms.filter((pubkey) => !mutedPubkeys.has(pubkey)).map((pubkey) => joinPeerKey([pubkey as Pubkey]));
   const shown = new Set([...(showsRecent ? unread : []), ...kept]);
   if (shown.size === 0) return null;
   return (
