@@ -100,6 +100,8 @@ const MEANT: readonly (readonly [rule: string, selector: string])[] = [
   // screen readers.
   ['aria-hidden-focus', '[data-aria-hidden]'],
   ['page-has-heading-one', ':root:has([data-aria-hidden])'],
+  // Muted and archived channels are faint, which some themes make fainter.
+  ['color-contrast', 'a.opacity-60 > *'],
   // The field's arrow keys scroll the list.
   ['scrollable-region-focusable', '[data-autocomplete-dropdown] [role=listbox]'],
 ];
