@@ -6,7 +6,6 @@ import {
   setDecryptConsent,
 } from '#src/accounts/login/decrypt-consent.ts';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
-import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { openGiftWrap } from '#src/dm/protocol/open-gift-wrap.ts';
@@ -79,36 +78,34 @@ test.each([
   },
 );
 
-test.each<[login: string, method: LoginMethod, signingMs: number, wakes: boolean]>([
-  ['a local key', 'nsec', 0, true],
-  ['a signer that doesn’t ask the user', 'extension', 0, true],
-  ['a signer that asks the user', 'extension', 1_600, false],
-])(
-  'a call by a user with %s wakes devices without an open page, unless the user would be asked again',
-  async (_, method, signingMs, wakes) => {
-    const earlier = new Set(relay.events);
-    const signEvent = vi.fn<Signer['signEvent']>(async (event) => {
-      await sleep(signingMs);
-      return ana.signer.signEvent(event);
+test.each([
+  ['devices without an open page are woken', true],
+  ['nobody is woken if the caller has hung up meanwhile', false],
+])('a slow signer is asked only once per reader of a call, and %s', async (_, wakes) => {
+  const earlier = new Set(relay.events);
+  const signEvent = vi.fn<Signer['signEvent']>(async (event) => {
+    await sleep(1_600);
+    return ana.signer.signEvent(event);
+  });
+  const signer = { getPublicKey: async () => ana.pubkey, signEvent, nip44: ana.signer.nip44! };
+  let isRinging = wakes;
+  const calledAt = nowSeconds();
+  await ring(() => isRinging, { method: 'extension', signer });
+  isRinging = false;
+  await sleep(300);
+  const stored = relay.events.filter((event) => !earlier.has(event));
+  expect(stored).toHaveLength(wakes ? 1 : 0);
+  expect(signEvent).toHaveBeenCalledTimes(2); // For the other person and for the account's own devices.
+  for (const wrap of stored) {
+    const endsAt = Number(wrap.tags.at(-1)![1]);
+    expect(Math.abs(endsAt - calledAt - 45)).toBeLessThanOrEqual(1);
+    expect(wrap.tags).toEqual([
+      ['p', bo.pubkey],
+      ['k', '23314'],
+      ['expiration', String(endsAt)],
+    ]);
+    expect(await openGiftWrap(wrap, bo.signer, bo.pubkey)).toMatchObject({
+      row: { author: ana.pubkey, content: 'offer' },
     });
-    const signer = { getPublicKey: async () => ana.pubkey, signEvent, nip44: ana.signer.nip44! };
-    await ring(() => false, { method, signer });
-    await sleep(300);
-    const findStored = () => relay.events.filter((event) => !earlier.has(event));
-    const stored = await vi.waitFor(() => {
-      expect(findStored()).toHaveLength(wakes ? 1 : 0);
-      return findStored();
-    }, 5_000);
-    // Two offers are sealed in any case: for the other person and for the account's own devices.
-    expect(signEvent).toHaveBeenCalledTimes(wakes ? 3 : 2);
-    for (const wrap of stored) {
-      const endsAt = Number(wrap.tags.at(-1)![1]);
-      expect(Math.abs(endsAt - nowSeconds() - 45)).toBeLessThan(5);
-      const expiration = ['expiration', String(endsAt)];
-      expect(wrap.tags).toEqual([['p', bo.pubkey], ['k', '23314'], expiration]);
-      // Without the call's secret.
-      const tags = [['p', bo.pubkey], ['call', offer.callId], expiration];
-      expect(await openGiftWrap(wrap, bo.signer, bo.pubkey)).toMatchObject({ row: { content: 'offer', tags } });
-    }
-  },
-);
+  }
+});

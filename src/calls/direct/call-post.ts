@@ -1,18 +1,16 @@
 // Sends the signals of direct calls to the other person and to the account's other devices.
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
-import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import {
   canAskDecryptConsent,
   type DecryptConsent,
-  needsDecryptConsent,
   requestDecryptConsent,
 } from '#src/accounts/login/decrypt-consent.ts';
 import { giftWrapFor } from '#src/accounts/signers/gift-wrap.ts';
-import type { Hex64 } from '#src/community/protocol/types.ts';
 import { DM_CALL_KIND, RING_MS } from '#src/dm/calls/call-notification.ts';
 import { openEphemeralWrap, subscribeEphemeralInbox } from '#src/dm/inbox/ephemeral-inbox.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -35,7 +33,8 @@ export interface CallPost {
 export interface SignalReach {
   readonly onlyOwnDevices?: boolean;
   /**
-   * The signal is repeated to the other person while this returns true, so that devices that start meanwhile ring, too.
+   * For calls: the signal is repeated to the other person while this returns true, so that devices that start meanwhile
+   * ring, too. Devices without an open page are notified.
    */
   readonly isStillTrue?: () => boolean;
 }
@@ -45,8 +44,6 @@ const PUBLISH_TIMEOUT_MS = 8_000;
 const RING_AGAIN_MS = 5_000;
 const REPEAT_AFTER_MS = [1_500, 4_000];
 const MAX_HEARD = 512;
-/** A signer that takes longer has probably asked the user, who would have to confirm a second seal as well. */
-const QUIET_SEAL_MS = 1_500;
 
 /**
  * Resolves to whether a relay has accepted the signal, and never rejects. The account's other devices receive a copy if
@@ -61,15 +58,13 @@ export async function sendCallSignal(
   const { nostr, relays, self, signer } = account;
   const rumor = buildDmRumor({ kind: DM_CALL_KIND, content: words.phase, tags: signalTags(words, peer), pubkey: self });
   const sendToPeer = async () => {
-    const [inbox, { isQuiet, seal }] = await Promise.all([
-      inboxOf(peer).catch(() => []),
-      sealAndNoteSpeed(rumor, peer, account),
-    ]);
+    const [inbox, seal] = await Promise.all([inboxOf(peer).catch(() => []), sealRumor(rumor, peer, signer)]);
     const say = async () => publish(nostr, [...new Set([...inbox, ...relays])], await ephemeralWrap(seal, peer));
     if (isStillTrue) void ringOn(say, isStillTrue);
     const isSaid = say();
-    // If this fails, only devices with an open page ring.
-    if (words.phase === 'offer' && isQuiet) wakeDevices(account, words.callId, peer, inbox).catch(() => {});
+    const wakeDevices = async () => publish(nostr, inbox, await storedWrap(seal, peer, rumor.created_at));
+    // The call may have ended while the signer was asked. If this fails, only devices with an open page ring.
+    if (isStillTrue?.()) wakeDevices().catch(() => {});
     return isSaid;
   };
   const sendToOwnDevices = async () => {
@@ -87,35 +82,12 @@ export async function sendCallSignal(
   return isSent;
 }
 
-async function sealAndNoteSpeed(rumor: Rumor, peer: Pubkey, { method, signer }: Dm17Context) {
-  const startMs = steadyMs();
-  const seal = await sealRumor(rumor, peer, signer);
-  return { seal, isQuiet: !needsDecryptConsent(method) || steadyMs() - startMs < QUIET_SEAL_MS };
-}
-
 /**
- * Sends a wrap that relays store until the ringing ends, because push services don't watch signals. It notifies on
- * devices where no page is open. Relays might keep it longer, so it doesn't contain the call's secret.
+ * A call as relays store it until the ringing ends, because push services don't watch signals. It notifies on devices
+ * where no page is open. It contains the signal's seal, so that the signer isn't asked again.
  */
-async function wakeDevices(
-  { nostr, self, signer }: Dm17Context,
-  callId: Hex64,
-  peer: Pubkey,
-  inbox: readonly RelayUrl[],
-): Promise<void> {
-  const endsAt = nowSeconds() + RING_MS / 1000;
-  const tags = withExpiration(
-    [
-      ['p', peer],
-      ['call', callId],
-    ],
-    endsAt,
-  );
-  const rumor = buildDmRumor({ kind: DM_CALL_KIND, content: 'offer', tags, pubkey: self });
-  const seal = await sealRumor(rumor, peer, signer);
-  const kindTag = ['k', String(DM_CALL_KIND)];
-  await publish(nostr, inbox, await giftWrapFor(peer, seal, { tags: withExpiration([kindTag], endsAt) }));
-}
+const storedWrap = (seal: NostrEvent, peer: Pubkey, calledAt: number): Promise<NostrEvent> =>
+  giftWrapFor(peer, seal, { tags: withExpiration([['k', String(DM_CALL_KIND)]], calledAt + RING_MS / 1000) });
 
 async function ringOn(say: () => Promise<boolean>, isStillTrue: () => boolean): Promise<void> {
   await sleep(RING_AGAIN_MS);

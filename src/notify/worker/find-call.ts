@@ -52,6 +52,8 @@ export async function findCall(
   const { author, content, createdAt, kind, peers, rumorId, tags } = opened.row;
   const callId = tagValue(tags, 'call');
   if (kind !== DM_CALL_KIND || content !== 'offer' || peers.length !== 1 || !isHex64(callId)) return undefined;
+  // Relays and push services could repeat an old call in a wrap that expires later.
+  if (nowSecs - createdAt > RING_MS / 1000) return undefined;
   // As in pages, members of a shared community are strangers: anyone can join one.
   if (!notes.chosenPeers?.includes(author)) return undefined;
   const roomKey = dmReadKey(author);

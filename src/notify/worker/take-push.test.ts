@@ -173,10 +173,13 @@ test('a message that is sent again notifies only devices that missed it the firs
 });
 
 /** A call as relays store it while it rings. */
-async function call(caller: Person, { endsIn = 45, callId = 'ab'.repeat(32) } = {}): Promise<NostrEvent> {
-  const expiration = ['expiration', String(deviceSeconds() + endsIn)];
-  const rumor = caller.rumor([me], { kind: DM_CALL_KIND, content: 'offer', tags: [['call', callId], expiration] });
-  const tags = [['k', String(DM_CALL_KIND)], expiration];
+async function call(caller: Person, { endsIn = 45, callId = 'ab'.repeat(32), secsAgo = 0 } = {}): Promise<NostrEvent> {
+  const createdAt = deviceSeconds() - secsAgo;
+  const rumor = caller.rumor([me], { kind: DM_CALL_KIND, content: 'offer', tags: [['call', callId]], createdAt });
+  const tags = [
+    ['k', String(DM_CALL_KIND)],
+    ['expiration', String(deviceSeconds() + endsIn)],
+  ];
   return giftWrapFor(me.pubkey, await sealRumor(rumor, me.pubkey, caller.signer), { tags });
 }
 
@@ -268,6 +271,7 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   ['a call by a blocked user', [{ mutedPeers: [friend.pubkey] }], () => call(friend), []],
   ['a call in a muted conversation', [{ dmLevels: { [friend.pubkey]: 'nothing' } }], () => call(friend), []],
   ['a call that has ended ringing', [], () => call(friend, { endsIn: 0 }), []],
+  ['an old call that the push service repeats', [], () => call(friend, { secsAgo: 60 }), []],
   [
     'a call that only an external signer can decrypt',
     [{ sk: undefined }],
