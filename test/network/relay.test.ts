@@ -1,6 +1,7 @@
+import { Server } from 'node:net';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { EventTemplate, NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { closeClients, openClient } from './plain-client.ts';
 import { scriptRelay, startTestRelay, type RelayScript, type TestRelay } from './relay.ts';
@@ -26,6 +27,19 @@ afterEach(async () => {
 });
 
 const connect = (url: string = relay.url) => openClient(url);
+
+test('a relay never has the URL of an earlier one, even if the system offers its port again', async () => {
+  const { url } = relay;
+  await relay.close();
+  const { port } = new URL(url);
+  const listen = vi.spyOn(Server.prototype, 'listen');
+  listen.mockImplementationOnce(function (this: Server, ...[, host, onListening]: unknown[]) {
+    return this.listen(Number(port), host as string, onListening as () => void);
+  });
+  relay = await startTestRelay();
+  listen.mockRestore();
+  expect(relay.url).not.toBe(url);
+});
 
 describe('reading', () => {
   const note = sign(ALICE, {

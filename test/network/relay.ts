@@ -83,11 +83,21 @@ export interface TestRelay {
   close(): Promise<void>;
 }
 
-/** Uses a free port if none is given. */
+const usedUrls = new Set<string>();
+
+/**
+ * If no port is given, uses a free one that no earlier relay had: the app remembers by URL how a relay behaves, for
+ * example how many events it returns at most.
+ */
 export async function startTestRelay(options: { readonly port?: number } & RelayScript = {}): Promise<TestRelay> {
   const { port = 0, ...script } = options;
   const relay = new MemoryRelay(script);
   await relay.listen(port);
+  if (port === 0 && usedUrls.has(relay.url)) {
+    await relay.close();
+    return startTestRelay(options);
+  }
+  usedUrls.add(relay.url);
   return relay;
 }
 
