@@ -130,6 +130,8 @@ export const APP_ORIGINS_PREFIX = 'ostrel:app-origins:';
 export const OWED_APP_ORIGINS_KEY = 'ostrel:owed-app-origins';
 /** Databases that must still be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
+/** The id of the device database that the last page used. */
+export const LAST_DATABASE_KEY = 'ostrel:last-database';
 
 /** In session storage: an invite accepted before signing in. */
 export const ACCEPTED_INVITE_KEY = 'ostrel:accepted-invite';

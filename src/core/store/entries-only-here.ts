@@ -1,7 +1,7 @@
 // Copies of the stored entries that neither relays nor other devices have. If the browser deletes the database because
 // the disk is full, an open page stores them again.
 import { getActivePubkey } from '../config/active-account.ts';
-import { readLocal } from '../local-storage.ts';
+import { readLocal, writeLocal } from '../local-storage.ts';
 import {
   AWAITED_INBOXES_PREFIX,
   CHANNEL_MOVES_PREFIX,
@@ -27,7 +27,7 @@ import {
   longFollowListName,
   pendingJoinsKey,
 } from '../names/kv-prefixes.ts';
-import { LOCKED_LOGIN_KEY, LOGIN_KEY } from '../names/storage-keys.ts';
+import { LAST_DATABASE_KEY, LOCKED_LOGIN_KEY, LOGIN_KEY } from '../names/storage-keys.ts';
 import { restoreVaultKey } from '../vault/restore-vault-key.ts';
 import type { Copy } from './early-changes.ts';
 import { keepExisting, type SharedConnection } from './idb.ts';
@@ -67,13 +67,16 @@ const ONLY_HERE_PREFIXES: readonly string[] = [
 
 const RETRY_MS = 1_000;
 
-/** Only browsers delete databases by themselves, so the shells' databases need no copies. */
-export async function keepEntriesOnlyHere(): Promise<void> {
+/**
+ * Only browsers delete databases by themselves, so the shells' databases need no copies. Resolves to whether the browser
+ * has deleted what earlier pages had stored; true only once.
+ */
+export async function keepEntriesOnlyHere(): Promise<boolean> {
   const { kv } = getLocalDb();
-  if (!(kv instanceof IndexedDBKvStore)) return;
+  if (!(kv instanceof IndexedDBKvStore)) return false;
   // The databases may have been deleted while the page was still loading.
   if (isLoginKept()) void restoreVaultKey();
-  await new EntriesOnlyHere(kv).load(kv);
+  return isReplacement(await new EntriesOnlyHere(kv).load(kv));
 }
 
 export class EntriesOnlyHere {
@@ -109,8 +112,8 @@ export class EntriesOnlyHere {
     await Promise.all(reading);
   }
 
-  /** Adds what earlier pages have stored. */
-  async load(kv: IndexedDBKvStore): Promise<void> {
+  /** Adds what earlier pages have stored. Resolves to the id of the database, if it can be opened. */
+  async load(kv: IndexedDBKvStore): Promise<unknown> {
     // If the database was deleted before this code was loaded, its id is unknown, and another one stands for it.
     const isLost = isDatabaseLost();
     if (isLost) this.#databaseId = randomDigits();
@@ -123,6 +126,7 @@ export class EntriesOnlyHere {
     this.#databaseId ??= databaseId as string | undefined;
     const stored = await Promise.all(ONLY_HERE_PREFIXES.map((prefix) => kv.list({ prefix })));
     for (const { key, value } of stored.flat()) if (!this.#copies.has(key)) this.#copies.set(key, { value });
+    return databaseId;
   }
 
   /**
@@ -187,6 +191,14 @@ export class EntriesOnlyHere {
 const randomDigits = (): string => crypto.getRandomValues(new Uint32Array(2)).join('');
 
 const isOnlyHere = (key: string): boolean => ONLY_HERE_PREFIXES.some((prefix) => key.startsWith(prefix));
+
+/** Whether the database replaces the one that the last page used. A restored one has the same id with more digits. */
+function isReplacement(databaseId: unknown): boolean {
+  if (typeof databaseId !== 'string' || !isLoginKept()) return false;
+  const last = readLocal(LAST_DATABASE_KEY);
+  // If it can't be stored, each page would report the same loss.
+  return writeLocal(LAST_DATABASE_KEY, databaseId) && last !== null && !databaseId.startsWith(last);
+}
 
 /**
  * A full disk leaves local storage alone. If the login is missing there too, the user has logged out or has deleted the

@@ -25,7 +25,17 @@ async function openPage() {
   const { ChunkedIdLog } = await import('../relay/chunked-id-log.ts');
   const positions = new ReadPositions<number>({ nameOf: (scope) => `position:${scope}` });
   const seen = new ChunkedIdLog(() => getLocalDb().kv, SEEN_IDS);
-  return { getLocalDb, openKv, openSecret, sealSecret, restoreVaultKey, isDatabaseNew, positions, seen };
+  return {
+    getLocalDb,
+    keepEntriesOnlyHere,
+    openKv,
+    openSecret,
+    sealSecret,
+    restoreVaultKey,
+    isDatabaseNew,
+    positions,
+    seen,
+  };
 }
 
 class Databases extends IDBFactory {
@@ -46,13 +56,18 @@ const undeleted = `${scrubPrefix(ACCOUNT)}message`;
 const [sent, unsent, typed] = [`${DRAFT_PREFIX}sent`, outboxKey('unsent'), `${DRAFT_PREFIX}typed`];
 let databases: Databases;
 let local: Map<string, string>;
-beforeEach(() => {
-  globalThis.indexedDB = databases = new Databases();
-  local = new Map([
+const newLogin = () =>
+  new Map([
     [ACTIVE_PUBKEY_KEY, ACCOUNT],
     [LOGIN_KEY, JSON.stringify([{ pubkey: ACCOUNT }])],
   ]);
-  vi.stubGlobal('localStorage', { getItem: (key: string) => local.get(key) ?? null });
+beforeEach(() => {
+  globalThis.indexedDB = databases = new Databases();
+  local = newLogin();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => local.get(key) ?? null,
+    setItem: (key: string, text: string) => local.set(key, text),
+  });
 });
 
 /** As browsers do it on a full disk: all connections are closed, and local storage stays. */
@@ -186,6 +201,74 @@ test('if the databases are deleted while a page still loads, it stores again wha
   expect(await next.positions.load('relay')).toBeUndefined();
   const stored = await Promise.all([sent, typed, unsent].map((key) => next.getLocalDb().kv.get(key)));
   expect(stored).toEqual([undefined, 'hello', 'written on the full disk']);
+});
+
+test.each<[what: string, isTold: boolean, visit: () => Promise<boolean>]>([
+  [
+    'while the page loads',
+    true,
+    async () => {
+      const page = await openPage();
+      await page.getLocalDb().kv.get('');
+      deleteDatabases();
+      await new Promise((resolve) => setTimeout(resolve, 50)); // By then the page has been notified.
+      return page.keepEntriesOnlyHere();
+    },
+  ],
+  [
+    'while no page is open, and another tab opens first',
+    true,
+    async () => {
+      deleteDatabases();
+      await (await openPage()).getLocalDb().kv.get('');
+      return (await openPage()).keepEntriesOnlyHere();
+    },
+  ],
+  [
+    'while the page loads, but another tab has copies',
+    false,
+    async () => {
+      const [other, page] = [await openPage(), await openPage()];
+      await Promise.all([other.openKv(), page.getLocalDb().kv.get('')]);
+      deleteDatabases();
+      await vi.waitFor(async () => expect(await other.getLocalDb().kv.get(unsent)).toBeDefined());
+      return page.keepEntriesOnlyHere();
+    },
+  ],
+  [
+    'before the last page, which has reported it',
+    false,
+    async () => {
+      deleteDatabases();
+      await (await openPage()).openKv();
+      return (await openPage()).keepEntriesOnlyHere();
+    },
+  ],
+  [
+    'by a logout',
+    false,
+    async () => {
+      deleteDatabases();
+      local = newLogin();
+      return (await openPage()).keepEntriesOnlyHere();
+    },
+  ],
+  [
+    'because the user has deleted the site’s data',
+    false,
+    async () => {
+      const page = await openPage();
+      await page.getLocalDb().kv.get('');
+      local.clear();
+      deleteDatabases();
+      return page.keepEntriesOnlyHere();
+    },
+  ],
+])('the user is told if what earlier pages have stored was deleted %s: %s', async (_, isTold, visit) => {
+  const earlier = await openPage();
+  await (await earlier.openKv()).set(unsent, 'by an earlier page');
+  earlier.getLocalDb().close();
+  expect(await visit()).toBe(isTold);
 });
 
 test('the key of the secrets is not restored while another tab is logging out', async () => {

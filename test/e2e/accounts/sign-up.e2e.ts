@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
+import { LAST_DATABASE_KEY } from '#src/core/names/storage-keys.ts';
 import { openOwnRelays } from '../support/own-relays.ts';
 import {
   chooseFromAccountMenu,
@@ -169,6 +170,7 @@ test('the loading screen is shown again after the browser has emptied its databa
   const page = await (await openDevice()).newPage();
   await signIn(page, member('bob').nsec);
   await page.getByRole('article').first().waitFor();
+  await page.waitForFunction((key) => localStorage.getItem(key), LAST_DATABASE_KEY);
   await page.evaluate(async () => {
     const names = (await indexedDB.databases()).flatMap(({ name }) => (name?.startsWith('ostrel:') ? name : []));
     await Promise.all(
@@ -182,4 +184,5 @@ test('the loading screen is shown again after the browser has emptied its databa
   await page.getByText('signing in', { exact: true }).waitFor();
   answer();
   await page.getByRole('article').first().click();
+  await page.getByText('Any drafts and unsent messages from earlier visits are lost.').waitFor();
 });
