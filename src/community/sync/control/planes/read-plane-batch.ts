@@ -2,6 +2,7 @@
 // after another.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
@@ -120,6 +121,7 @@ export async function readPlaneBatch(
     const startMs = steadyMs();
     try {
       await readBatch(relay, url, reads);
+      void askIfShown(relay, reads);
       break;
     } catch (error) {
       const reason = reasonOf(error);
@@ -200,11 +202,21 @@ async function readBatch(relay: RelayClient, url: string, reads: readonly ScopeR
     earlyOpenerOf(reads),
   );
   for (const { scope } of reads) if (scope.exhaustive) comingWhole.add(scope.scope);
+  const pageOf = ({ filter: { authors } }: ScopeRead) =>
+    wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors?.includes(pubkey));
+  // Some relays apply their limit to all filters together, and may have left out whole planes. Only those with at least
+  // half of the answer can be read on from their oldest entry.
+  const isFull = reads.length > 1 && mayBeCutOff(wraps.length);
+  const crowdedOut = isFull ? reads.filter((read) => pageOf(read).length < wraps.length / 2) : [];
+  const smallerBatches = chunksOf(crowdedOut, Math.ceil(crowdedOut.length / 2));
   for (const read of reads) {
+    const smaller = smallerBatches.find((batch) => batch.includes(read));
+    if (smaller?.[0] === read) await readBatch(relay, url, smaller);
+    if (smaller) continue;
     const startMs = steadyMs();
     const { filter, fresh, isEmpty, pass, scope } = read;
     const authors = new Set(filter.authors);
-    const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));
+    const firstPage = pageOf(read);
     // Other relays send the same wraps concurrently. Pages are processed one by one, so that each wrap is opened only
     // once.
     const arriving = arrivingIn(read);
@@ -252,7 +264,6 @@ async function readBatch(relay: RelayClient, url: string, reads: readonly ScopeR
     else await settleWalk(read, answer, walk);
     announceNews(read);
   }
-  void askIfShown(relay, reads);
 }
 
 /** The clock may have been ahead when a read began, and been corrected since. */

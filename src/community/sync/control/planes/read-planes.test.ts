@@ -136,6 +136,15 @@ test.each([500, 1_000])(
   },
 );
 
+test('entries are read completely from a relay that applies its limit to all communities together', async () => {
+  relays[0].script({ maxEvents: 50, sharesLimit: true });
+  relays[0].add(...(await writeEditions(3, (index) => NOW - 5_000 - index)));
+  const others = ['Quay', 'Pier', 'Mole'].map((name) => freshCommunity(name, owner.pubkey, community.relays).community);
+  for (const each of others) relays[0].add(...writeJunk(40, (index) => NOW - index, controlWriteKey(each)));
+  const [entries] = await Promise.all([community, ...others].map((each) => readControlPlane(pool, each)));
+  expect(entries).toHaveLength(3);
+});
+
 test('isControlHidden is true for a member if no relay that shows control entries to members answers', async () => {
   const { controlRoot: _, ...member } = community;
   const entries = await writeEditions(2, (index) => NOW - index * 10_000);
