@@ -110,10 +110,14 @@ const MEANT: readonly (readonly [rule: string, selector: string])[] = [
 export async function pageFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
   return page.evaluate(async (meant) => {
+    // Axe reports what the page contains now. A page that is still loading can change before axe has finished.
+    const before = meant.map(([, selector]) => new Set<Element | undefined>(document.querySelectorAll(selector)));
     const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({ elementRef: true });
     return violations.flatMap(({ id, nodes }) => {
       const isMeant = (element: Element | undefined) =>
-        meant.some(([rule, selector]) => rule === id && element?.matches(selector));
+        meant.some(
+          ([rule, selector], index) => rule === id && (before[index]!.has(element) || element?.matches(selector)),
+        );
       const places = nodes.filter(({ element }) => !isMeant(element)).map(({ target }) => target.join(' '));
       return places.length > 0 ? [`${id}: ${places.join(', ')}`] : [];
     });
