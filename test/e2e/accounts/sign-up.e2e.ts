@@ -117,7 +117,7 @@ test('the app asks to save a new key until it is saved, and the saved key logs i
   expect(await remind()).toBe(true);
   await page.reload();
   await dialog.getByRole('button', { name: 'Later' }).click();
-  await dialog.waitFor({ state: 'detached' });
+  await dialogsClosed(page);
   expect(await remind()).toBe(true);
   await page.reload();
   const download = page.waitForEvent('download');

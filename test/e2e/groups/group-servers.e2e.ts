@@ -9,7 +9,7 @@ import { addToRelay } from '../../network/relay.ts';
 import { memberNamed, type MemberName } from '../../network/seed-members.ts';
 import { openMemberPages } from '../support/member-pages.ts';
 import { setServers } from '../support/set-servers.ts';
-import { pageFaults } from '../support/steps.ts';
+import { dialogsClosed, pageFaults } from '../support/steps.ts';
 
 const { arrive } = openMemberPages();
 afterAll(closeClients);
@@ -140,6 +140,7 @@ test('a member who is no admin can’t change channels, even with a forged event
   ];
   const forged = memberNamed('bob').sign({ kind: 39_000, created_at: nowSeconds() + 5, content: '', tags });
   await addToRelay(inject('network').groups.relay, forged);
+  await dialogsClosed(bob);
   await bob.reload();
   await bob.getByRole('button', { name: 'Servers' }).waitFor();
   await channel(bob, 'Quayside').click();
