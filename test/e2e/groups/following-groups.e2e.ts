@@ -8,7 +8,7 @@ import { closeClients, openClient } from '../../network/plain-client.ts';
 import { memberNamed, type MemberName } from '../../network/seed-members.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { publish } from '../support/publish.ts';
-import { shownOn, takeTurns } from '../support/shown-notifications.ts';
+import { keepNotifications, shownOn } from '../support/shown-notifications.ts';
 import { member, signIn } from '../support/steps.ts';
 import { writeMessages } from '../support/written-messages.ts';
 
@@ -28,7 +28,7 @@ afterEach(async () => {
 /** Opens the main chat, with notifications allowed. */
 async function arrive(name: MemberName): Promise<Page> {
   const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
-  await page.addInitScript(takeTurns);
+  await page.addInitScript(keepNotifications);
   await signIn(page, member(name).nsec);
   return page;
 }

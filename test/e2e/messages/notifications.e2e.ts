@@ -1,32 +1,40 @@
 // Notifications while the program is open: those of the system, and the list of notifications.
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import type { BrowserContextOptions, Page } from 'playwright-core';
+import { afterEach, expect, inject, test } from 'vitest';
+import { signSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
+import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { Person } from '#src/dm/person.fixture.ts';
-import { memberNamed, type MemberName } from '../../network/seed-members.ts';
-import { openBrowser } from '../support/open-browser.ts';
-import { publish } from '../support/publish.ts';
-import { countShownBy, shownOn, takeTurns } from '../support/shown-notifications.ts';
+import { memberNamed, type MemberName, settingsRootOf } from '../../network/seed-members.ts';
+import { openOwnRelays } from '../support/own-relays.ts';
+import { countShownBy, keepNotifications, shownOn } from '../support/shown-notifications.ts';
 import { mainChat, member, pageFaults, signIn } from '../support/steps.ts';
 import { writeMessages } from '../support/written-messages.ts';
 
-/** A new device has a lot to load, and read marks take up to half a minute to reach another device. */
+/** A new device has a lot to load, and read marks reach other devices with a delay. */
 const PATIENT = { timeout: 90_000 };
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await openBrowser();
-});
-afterAll(() => browser.close());
+// On the shared relays, messages of other test files would notify too.
+const { browser, network } = await openOwnRelays();
 afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
+  network.reset();
 });
+
+// A device that reads from both relays gets each event twice.
+const publish = (event: NostrEvent): void => network.relays.forEach((relay) => relay.add(event));
 
 /** Opens the main chat. What arrives from then on notifies, even before the page has loaded completely. */
 async function arrive(name: MemberName): Promise<Page> {
-  const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
-  await page.addInitScript(takeTurns);
+  const options: BrowserContextOptions = {
+    permissions: ['notifications'],
+    reducedMotion: 'reduce',
+    serviceWorkers: 'allow',
+  };
+  const page = await (await network.openDevice(browser, options)).newPage();
+  await page.addInitScript(keepNotifications);
   await signIn(page, member(name).nsec);
   return page;
 }
@@ -41,8 +49,7 @@ const notificationsOf = async (page: Page) => (await shownOn(page)).map(({ body,
 
 async function write(channel: string, text: string, tags: string[][] = [], author?: MemberName): Promise<void> {
   const [wrap] = await writeMessages(channel, [{ text, tags, ms: Date.now() }], author);
-  // A device that reads from both relays gets the event twice.
-  for (const relay of inject('network').relays) await publish(relay, wrap!);
+  publish(wrap!);
 }
 const naming = (name: MemberName): string[][] => [['p', memberNamed(name).pubkey]];
 const channelRow = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
@@ -52,8 +59,7 @@ test('a mention, a reply and a direct message notify once, and link to the messa
   const [from, to] = (['bob', 'alice'] as const).map((name) => new Person([], memberNamed(name).secretKey));
   await write('antennas', `nostr:${safeNpubEncode(to!.pubkey)} which cable?`, naming('alice'));
   await write('build-logs', 'It holds', [['q', 'a'.repeat(64)], ...naming('alice')]);
-  const dm = await from!.dm(to!, from!.rumor([to!], { content: 'Coffee?' }));
-  for (const relay of inject('network').relays) await publish(relay, dm);
+  publish(await from!.dm(to!, from!.rumor([to!], { content: 'Coffee?' })));
 
   await expect
     .poll(async () => (await notificationsOf(alice)).toSorted(), PATIENT)
@@ -71,7 +77,7 @@ test('a mention, a reply and a direct message notify once, and link to the messa
 test('two tabs in the background notify of each message once, with the earlier ones of its room', async () => {
   const first = await arrive('lin');
   const second = await first.context().newPage();
-  await second.addInitScript(takeTurns);
+  await second.addInitScript(keepNotifications);
   await second.goto(mainChat());
   const tabs = [first, second];
   await Promise.all(tabs.map((tab) => tab.evaluate(hide)));
@@ -98,8 +104,7 @@ test('a muted channel, a blocked user and the open channel cause no notification
   const { secretKey } = memberNamed('greta');
   const now = Math.floor(Date.now() / 1000);
   const blocked = { kind: 10_000, content: '', tags: naming('ines'), created_at: now };
-  const blockList = await new SecretKeySigner(secretKey).signEvent(blocked);
-  for (const relay of inject('network').relays) await publish(relay, blockList);
+  publish(await new SecretKeySigner(secretKey).signEvent(blocked));
   const greta = await arrive('greta');
   await channelRow(greta, 'antennas').click({ button: 'right' });
   await greta.getByRole('menuitem', { name: 'Mute channel' }).click();
@@ -112,6 +117,9 @@ test('a muted channel, a blocked user and the open channel cause no notification
 });
 
 test('a notification closes once its message has been read on another device', async () => {
+  // Without any synced settings, the account doesn't sync its read marks either.
+  const { metadata } = deriveSettingsKeyring(settingsRootOf('tomas')).settings;
+  publish(await signSettingsDoc(metadata, {}, Math.floor(Date.now() / 1000), []));
   const [desk, laptop] = await Promise.all([arrive('tomas'), arrive('tomas')]);
   await write('antennas', 'The mast is up');
   await expect.poll(() => notificationsOf(desk!), PATIENT).toHaveLength(1);
@@ -122,7 +130,7 @@ test('a notification closes once its message has been read on another device', a
 test('the notifications page lists mentions that the user missed', async () => {
   const question = `is this yours of ${Date.now()}?`;
   await write('weather-pictures', `nostr:${safeNpubEncode(memberNamed('yuki').pubkey)} ${question}`, naming('yuki'));
-  const page = await (await browser.newContext({ reducedMotion: 'reduce' })).newPage();
+  const page = await (await network.openDevice(browser, { reducedMotion: 'reduce' })).newPage();
   await signIn(page, member('yuki').nsec);
   await page.getByRole('link', { name: 'Notifications' }).first().click();
   const row = page.getByRole('listitem').filter({ hasText: `@Yuki Mori ${question}` });

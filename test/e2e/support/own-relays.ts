@@ -85,7 +85,7 @@ export async function openDeviceOn(
   options: BrowserContextOptions = {},
 ): Promise<BrowserContext> {
   // A service worker would download the whole program again.
-  const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
+  const device = await browser.newContext({ serviceWorkers: 'block', ...options });
   await changeSettings(device, places);
   return device;
 }

@@ -2,15 +2,16 @@
 import type { Page } from 'playwright-core';
 
 /**
- * Chromium loses a notification if `getNotifications` is called while it is being shown, so this makes the two calls
- * wait for each other.
+ * Makes Chromium show notifications until they are closed. Otherwise it closes them after 25 seconds, and loses those
+ * that are being shown while `getNotifications` is called.
  */
-export function takeTurns(): void {
+export function keepNotifications(): void {
   const methods = ServiceWorkerRegistration.prototype;
   for (const name of ['getNotifications', 'showNotification'] as const) {
     const work = methods[name] as (...input: unknown[]) => Promise<unknown>;
     const inTurn = function (this: ServiceWorkerRegistration, ...input: unknown[]) {
       performance.mark(name);
+      if (name === 'showNotification') input[1] = { ...(input[1] as NotificationOptions), requireInteraction: true };
       return navigator.locks.request('notifications', () => work.apply(this, input));
     };
     Object.assign(methods, { [name]: inTurn });
