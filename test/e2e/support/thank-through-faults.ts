@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
 import { numbersFrom } from '../../../src/wallet/payments/fast-clock.fixture.ts';
 
@@ -14,19 +14,30 @@ export async function openZap(page: Page, text: string, method?: string) {
   const menu = dialog.getByRole('button', { name: 'Switch payment method' });
   const state = menu.or(dialog.getByText(/^(Not known yet|Bitcoin sent)$/)).first();
   await vi.waitFor(async () => {
-    await articleOf(page, text).hover({ timeout: MOMENT_MS });
-    await articleOf(page, text).getByRole('button', { name: 'Zap message' }).click({ timeout: MOMENT_MS });
+    try {
+      await articleOf(page, text).hover({ timeout: MOMENT_MS });
+      await articleOf(page, text).getByRole('button', { name: 'Zap message' }).click({ timeout: MOMENT_MS });
+    } catch (error) {
+      // On a busy machine, the dialog may open after the click has timed out. It hides the message from `getByRole`.
+      if (!(await dialog.isVisible())) throw error;
+    }
   }, PATIENCE);
   await state.waitFor();
   if (!method || !(await menu.isVisible())) return dialog;
   await vi.waitFor(async () => {
-    if ((await menu.textContent())?.endsWith(method)) return;
     const item = page.getByRole('menuitem', { name: method });
-    if (!(await item.isVisible())) await menu.click({ timeout: MOMENT_MS });
+    if (!(await item.isVisible())) {
+      if ((await menu.textContent({ timeout: MOMENT_MS }))?.endsWith(method)) return;
+      await menu.click({ timeout: MOMENT_MS });
+    }
     await item.click({ timeout: MOMENT_MS });
   }, PATIENCE);
   return dialog;
 }
+
+/** Asks for the outcome of a payment, unless the app has found it out by itself meanwhile. */
+export const checkAgain = (dialog: Locator) =>
+  dialog.getByRole('button', { name: 'Check again' }).or(dialog.getByText('Bitcoin sent')).first().click();
 
 interface FaultyPayments<Script> {
   readonly method: string;
@@ -66,7 +77,9 @@ export async function thankThroughFaults<Script>(page: Page, payments: FaultyPay
       if (await dialog.getByText('Not known yet').isVisible()) {
         // A wallet without a record of a payment may still have made it. The same invoice can only be paid once.
         const again = dialog.getByRole('button', { name: 'Pay the same invoice' });
-        await ((await again.isVisible()) ? again : dialog.getByRole('button', { name: 'Check again' })).click();
+        const button = (await again.isVisible()) ? again : dialog.getByRole('button', { name: 'Check again' });
+        // The button disappears if the app finds out the outcome by itself first. The next round handles that.
+        await button.click({ timeout: MOMENT_MS }).catch(() => {});
         await page.waitForTimeout(1_000);
       } else if (await send.isVisible()) {
         // The message shows the payment by now, or will soon.

@@ -7,7 +7,7 @@ import { openMemberPages } from '../support/member-pages.ts';
 import { installExtension } from '../support/page-signers.ts';
 import { publish } from '../support/publish.ts';
 import { askPoll, chooseFromAccountMenu, dialogsClosed, mainChat, openLogin } from '../support/steps.ts';
-import { articleOf, openZap, thankThroughFaults } from '../support/thank-through-faults.ts';
+import { articleOf, checkAgain, openZap, thankThroughFaults } from '../support/thank-through-faults.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages();
 const network = () => inject('network').lightning;
@@ -19,55 +19,60 @@ const paymentCount = async () =>
   ).length;
 afterEach(() => scriptExplorer());
 
+/** Each attempt of a test needs a payer who still has all their coins. */
+const payers = ['greta', 'farid', 'sven', 'amara', 'mateo', 'lin'];
+
 /** One with a wrong last character, and one for the test network. */
 const WRONG_ADDRESSES = ['bc1qw508d6qejxtdg4y5r3zarvary0c5xw7kv8f3t5', 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx'];
 
 test('an on-chain zap counts once it is in a block, and is paid once even if the page reloads', async () => {
-  const [greta, bob] = await Promise.all([arrive('greta'), arrive('bob')]);
+  const name = payers.shift()!;
+  const [payer, bob] = await Promise.all([arrive(name), arrive('bob')]);
   const say = async (text: string) => {
     await bob.getByRole('textbox', { name: 'Message #Chat' }).fill(text);
     await bob.keyboard.press('Enter');
   };
-  await say('The boat floats');
-  await say('The oars are found');
+  const [boat, oars] = [`The boat floats, ${name}`, `The oars are found, ${name}`];
+  await say(boat);
+  await say(oars);
   const before = await paymentCount();
   await scriptExplorer({ pausesBlocks: true });
 
-  const first = await openZap(greta, 'The boat floats', 'Bitcoin');
+  const first = await openZap(payer, boat, 'Bitcoin');
   await first.getByRole('button', { name: /^Fee ≈ \$/ }).waitFor();
   await first.getByRole('button', { name: /^Send \$6\.\d\d$/ }).click();
   await first.getByText('Bitcoin sent').waitFor();
   await first.getByRole('button', { name: 'Done' }).click();
-  await articleOf(greta, 'The boat floats').getByRole('button', { name: /zap$/ }).waitFor({ state: 'detached' });
+  await articleOf(payer, boat).getByRole('button', { name: /zap$/ }).waitFor({ state: 'detached' });
   await scriptExplorer();
-  for (const page of [greta, bob])
-    await articleOf(page, 'The boat floats').getByRole('button', { name: '10k sats · 1 zap' }).waitFor();
+  for (const page of [payer, bob])
+    await articleOf(page, boat).getByRole('button', { name: '10k sats · 1 zap' }).waitFor();
 
   await scriptExplorer({ silent: true });
-  await (await openZap(greta, 'The oars are found', 'Bitcoin')).getByRole('button', { name: /^Send/ }).click();
+  await (await openZap(payer, oars, 'Bitcoin')).getByRole('button', { name: /^Send/ }).click();
   await expect.poll(paymentCount, { timeout: 30_000 }).toBe(before + 2);
-  await greta.reload();
-  const second = await openZap(greta, 'The oars are found', 'Bitcoin');
+  await payer.reload();
+  const second = await openZap(payer, oars, 'Bitcoin');
   await second.getByText('Not known yet').waitFor();
   expect(await second.getByRole('button', { name: /^Send/ }).count()).toBe(0);
   await scriptExplorer();
-  await second.getByRole('button', { name: 'Check again' }).click();
+  await checkAgain(second);
   await second.getByText('Bitcoin sent').waitFor();
   await second.getByRole('button', { name: 'Done' }).click();
-  await articleOf(bob, 'The oars are found').getByRole('button', { name: '10k sats · 1 zap' }).waitFor();
+  await articleOf(bob, oars).getByRole('button', { name: '10k sats · 1 zap' }).waitFor();
   expect(await paymentCount()).toBe(before + 2);
 
-  await chooseFromAccountMenu(greta, /greta/i, 'Wallet');
-  const wallet = greta.getByRole('dialog', { name: 'Wallet' });
+  await chooseFromAccountMenu(payer, new RegExp(`^${name}`, 'i'), 'Wallet');
+  const wallet = payer.getByRole('dialog', { name: 'Wallet' });
   await wallet.getByText(/^0\.0097\d* BTC$/).waitFor();
   await wallet.getByText('Transactions').click();
   await wallet
     .getByText(/^-\$6\.\d\d$/)
     .first()
     .waitFor();
-  await greta.keyboard.press('Escape');
+  await payer.keyboard.press('Escape');
 
-  await thankThroughFaults(greta, {
+  await thankThroughFaults(payer, {
     method: 'Bitcoin',
     faults: [{}, { lies: true }, { refuse: 'min relay fee not met' }, { delayMs: 2_000 }, { silent: true }],
     script: scriptExplorer,
@@ -77,10 +82,12 @@ test('an on-chain zap counts once it is in a block, and is paid once even if the
 });
 
 test('an on-chain zap of 100 dollars needs a second press, and explorers are asked in the order set', async () => {
-  const [farid, bob] = await Promise.all([arrive('farid'), arrive('bob')]);
-  await askPoll(bob, 'Slate or thatch?', ['Slate', 'Thatch']);
+  const name = payers.shift()!;
+  const [payer, bob] = await Promise.all([arrive(name), arrive('bob')]);
+  const question = `Slate or thatch, ${name}?`;
+  await askPoll(bob, question, ['Slate', 'Thatch']);
   const before = await paymentCount();
-  const dialog = await openZap(farid, 'Slate or thatch?', 'Bitcoin');
+  const dialog = await openZap(payer, question, 'Bitcoin');
   await dialog.getByRole('radio', { name: '$100' }).click();
   await dialog.getByRole('button', { name: /^Send \$10\d/ }).dblclick();
   const again = dialog.getByRole('button', { name: /^Tap again to send \$10\d/ });
@@ -91,28 +98,28 @@ test('an on-chain zap of 100 dollars needs a second press, and explorers are ask
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   const [own, absent] = [`${network()}/api`, `${network()}/absent`];
-  await dialogsClosed(farid);
-  await farid.goto(`${inject('network').app}/settings#wallet`);
-  await farid.getByRole('textbox', { name: 'Add an explorer' }).fill(absent);
-  await farid.keyboard.press('Enter');
-  await farid.getByRole('button', { name: 'Move up' }).last().click();
+  await dialogsClosed(payer);
+  await payer.goto(`${inject('network').app}/settings#wallet`);
+  await payer.getByRole('textbox', { name: 'Add an explorer' }).fill(absent);
+  await payer.keyboard.press('Enter');
+  await payer.getByRole('button', { name: 'Move up' }).last().click();
   const asked: string[] = [];
-  farid.on('request', (request) => {
+  payer.on('request', (request) => {
     const [api] = /^.*(?=\/address\/\w+$)/.exec(request.url()) ?? [];
     if (api) asked.push(api);
   });
-  await farid
+  await payer
     .getByRole('link', { name: 'Back' })
-    .or(farid.getByRole('button', { name: 'Back' }))
+    .or(payer.getByRole('button', { name: 'Back' }))
     .first()
     .click();
-  await chooseFromAccountMenu(farid, /^Farid/, 'Wallet');
-  await farid
+  await chooseFromAccountMenu(payer, new RegExp(`^${name}`, 'i'), 'Wallet');
+  await payer
     .getByRole('dialog', { name: 'Wallet' })
     .getByText(/^\$39\d\.\d\d$/)
     .waitFor();
   expect(asked.slice(0, 2)).toEqual([absent, own]);
-  await articleOf(bob, 'Slate or thatch?').getByRole('button', { name: '200k sats · 1 zap' }).waitFor();
+  await articleOf(bob, question).getByRole('button', { name: '200k sats · 1 zap' }).waitFor();
 });
 
 test('a user who can’t sign a Bitcoin payment gets a QR code, and can choose another payment method', async () => {

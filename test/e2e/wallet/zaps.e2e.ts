@@ -8,7 +8,7 @@ import type { LightningScript } from '../../network/lightning.ts';
 import { everythingStored } from '../support/everything-stored.ts';
 import { openMemberPages } from '../support/member-pages.ts';
 import { askPoll, chooseFromAccountMenu, enterKey, mainChat, member, signIn } from '../support/steps.ts';
-import { articleOf, openZap, thankThroughFaults } from '../support/thank-through-faults.ts';
+import { articleOf, checkAgain, openZap, thankThroughFaults } from '../support/thank-through-faults.ts';
 
 const { arrive, openPage } = openMemberPages();
 const service = () => inject('network').lightning;
@@ -76,7 +76,7 @@ test('a zap is paid once and shown to all members, even if the wallet is silent 
   await second.getByText('Not known yet').waitFor();
   expect(await second.getByRole('button', { name: /^Send/ }).count()).toBe(0);
   await scriptWallets();
-  await second.getByRole('button', { name: 'Check again' }).click();
+  await checkAgain(second);
   await second.getByText('Bitcoin sent').waitFor();
   await second.getByRole('button', { name: 'Done' }).click();
   await articleOf(bob, 'And the ladder is back').getByRole('button', { name: '500 sats · 1 zap' }).waitFor();
