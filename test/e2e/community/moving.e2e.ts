@@ -11,6 +11,7 @@ import { changeSettings, openDeviceOn, startOwnRelays } from '../support/own-rel
 import { mainChat, member, signIn } from '../support/steps.ts';
 
 const WRAP_KIND = 1059;
+const INVITE_KIND = 33_301;
 const COMMUNITY_LIST_KIND = 33_302;
 
 let browser: Browser;
@@ -101,7 +102,8 @@ test('after the owner moves a community to a new relay, users can join with all 
   await newDevice.getByText(LAST_WORDS).first().waitFor();
   await newDevice.getByRole('link', { name: PRIVATE_CHANNEL.name }).first().click();
   await newDevice.getByText(PRIVATE_CHANNEL.lines[1]!.text).first().waitFor();
-  // A newcomer only has the site's link, which names the old relays.
+  // A newcomer only has the site's link, which names the old relays. The owner's device renews what it leads to.
+  await expect.poll(() => authorsOf(INVITE_KIND), { timeout: 60_000 }).not.toEqual([]);
   const newcomer = await open(nsecEncode(generateSecretKey()), next);
   await newcomer.getByText('Greta Holm').first().waitFor();
   await ban(newDevice, 'Greta Holm');
