@@ -25,6 +25,13 @@ export class Allowance {
     this.#countedMs = steadyMs();
   }
 
+  /** Takes this many only if they are left, and returns whether they were. */
+  takeIfLeft(count: number): boolean {
+    const isEnough = this.left >= count;
+    if (isEnough) this.take(count);
+    return isEnough;
+  }
+
   /** How long until `count` tokens are left. */
   msUntil(count: number): number {
     return Math.max(0, (count - this.left) * this.#pauseMs);

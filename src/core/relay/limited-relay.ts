@@ -16,12 +16,7 @@ const WINDOW_MS = 60_000;
 export function limitedRelay(relay: RelayClient): RelayClient {
   const limit = (filters: readonly NostrFilter[], options?: RequestOptions): RequestOptions => {
     const allowance = newAllowance(filters, options);
-    const accepts = (chars: number) => {
-      const isEnough = allowance.left >= chars;
-      if (isEnough) allowance.take(chars);
-      return isEnough;
-    };
-    return { ...options, accepts };
+    return { ...options, accepts: (chars) => allowance.takeIfLeft(chars) };
   };
   return {
     query: (filters, options) => relay.query(filters, limit(filters, options)),

@@ -113,7 +113,9 @@ test.each([
   ['events that were not requested', true, '1', notes(2)],
   ['events for an unknown request', true, '7', notes(1)],
   ['requested events', false, '1', notes(1)],
-  ['events for a request that was just aborted', false, '1', notes(1), 'leave'],
+  ['events for a request that was just aborted', false, '1', notes(1, 9, LONG), 'leave'],
+  ['events for a limited request that was just aborted', false, '1', notes(1), 'leave', {}, yes],
+  ['a flood for a limited request that was just aborted', true, '1', notes(1, 9, LONG), 'leave', {}, yes],
   ['more than the request allows', false, '1', notes(1), 'stay', {}, no],
   ['a linked event that is too long', false, '1', notes(1, 1, LONG + LONG), 'stay', {}, no],
   [

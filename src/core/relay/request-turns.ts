@@ -47,6 +47,13 @@ interface Message<Request> {
   timer?: ReturnType<typeof setTimeout>;
 }
 
+/** A message whose requests have all ended. */
+interface Ended {
+  readonly endedMs: number;
+  /** All of its requests had `accepts`, as requests to strangers' relays have. */
+  readonly isLimited: boolean;
+}
+
 /** `late`: for requests that have just ended. `unwanted`: nobody has asked for it, or accepts one of this length. */
 type Arrival = 'awaited' | 'late' | 'unwanted';
 
@@ -82,6 +89,8 @@ const BURST_MS = 50;
 const ASK_AGAIN_MS = 15_000;
 /** For how long events may still arrive for a message that was closed. */
 const LATE_MS = 60_000;
+/** How much may arrive late per `LATE_MS` for limited requests: as much as the longest answer to one of them. */
+const MAX_LATE_CHARS = 20_000_000;
 const MAX_ENDED = 500;
 const LONGEST_PAUSE_MS = 960_000;
 
@@ -92,8 +101,9 @@ export class RequestTurns<Request extends TurnRequest> {
   readonly #waiting = new Map<Request, number>();
   /** The messages that the relay knows, by subscription id. */
   readonly #messages = new Map<string, Message<Request>>();
-  /** When the latest messages ended, by subscription id. */
-  readonly #ended = new BoundedMap<string, number>(MAX_ENDED);
+  /** Messages that ended lately, by subscription id. */
+  readonly #ended = new BoundedMap<string, Ended>(MAX_ENDED);
+  readonly #late = new Allowance(MAX_LATE_CHARS, LATE_MS / MAX_LATE_CHARS);
   readonly #alone = new WeakSet<Request>();
   readonly #pausesMs = new WeakMap<Request, number>();
   readonly #own = newOwnAllowance();
@@ -163,10 +173,16 @@ export class RequestTurns<Request extends TurnRequest> {
   /** Judges an event of this length. Call it once for each event, before it is parsed. */
   weigh(name: string, chars: number): Arrival {
     const message = this.#messages.get(name);
-    if (!message) return steadyMs() - (this.#ended.get(name) ?? -Infinity) > LATE_MS ? 'unwanted' : 'late';
+    if (!message) return this.#isLate(name, chars) ? 'late' : 'unwanted';
     if (!message.accepts.some((accepts) => !accepts || accepts(chars))) return 'unwanted';
     message.acceptedChars += chars;
     return 'awaited';
+  }
+
+  #isLate(name: string, chars: number): boolean {
+    const ended = this.#ended.get(name);
+    if (!ended || steadyMs() - ended.endedMs > LATE_MS) return false;
+    return !ended.isLimited || this.#late.takeIfLeft(chars);
   }
 
   /** How much the relay has sent of an answer; undefined if nobody has asked for it. */
@@ -366,11 +382,11 @@ export class RequestTurns<Request extends TurnRequest> {
 
   #leaveMessages(request: Request): void {
     for (const [name, message] of this.#messages) {
-      const { isClosed, requests, timer } = message;
+      const { accepts, isClosed, requests, timer } = message;
       if (!requests.delete(request) || requests.size > 0) continue;
       clearTimeout(timer);
       this.#messages.delete(name);
-      this.#ended.set(name, steadyMs());
+      this.#ended.set(name, { endedMs: steadyMs(), isLimited: !accepts.includes(undefined) });
       // Relays needn't answer a request that was closed before.
       if (this.#last === message) this.#last = undefined;
       if (!isClosed) this.#owner.send(['CLOSE', name]);
