@@ -1,9 +1,8 @@
-import { useContext } from 'react';
 import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
+import { useShownImage } from '#src/shell/ui/people/avatar.tsx';
 
 export interface ProfileBannerProps {
   /** The profile's owner. Set it where the banner is shown without the reader's request. */
@@ -15,13 +14,13 @@ export interface ProfileBannerProps {
 
 /** Shows an empty band if there is no image. */
 export function ProfileBanner({ pubkey, src, imeta, className }: ProfileBannerProps) {
-  const isShown = useContext(ShowAvatarsContext);
+  const shown = useShownImage(src, pubkey, imeta);
   return (
     <div className={cn('aspect-3/1 w-full overflow-hidden bg-wash-2', className)}>
       <FallbackImage
         key={src}
-        src={src && isShown(src, pubkey) ? sanitizeMediaUrl(src) : undefined}
-        imeta={imeta}
+        src={sanitizeMediaUrl(shown.src)}
+        imeta={shown.imeta}
         loading="lazy"
         decoding="async"
         className="size-full object-cover"

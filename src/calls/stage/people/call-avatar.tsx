@@ -1,4 +1,3 @@
-import { useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
@@ -6,7 +5,7 @@ import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { getAvatarShape, shapedAvatarActiveStyle } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
+import { Avatar, AvatarFallback, useShownImage } from '#src/shell/ui/people/avatar.tsx';
 
 export interface CallAvatarProps {
   /** `undefined` for a connection that nobody has claimed. */
@@ -48,15 +47,13 @@ interface AvatarBackdropProps {
 /** A person's avatar, blurred, as a background. */
 export function AvatarBackdrop({ person, veil = 'bg-black/40' }: AvatarBackdropProps) {
   const { data } = useAuthor(person);
-  const isShown = useContext(ShowAvatarsContext);
-  const src = sanitizeMediaUrl(data?.metadata?.picture);
+  const { src, imeta } = useShownImage(sanitizeMediaUrl(data?.metadata?.picture), person, data?.imeta?.picture);
   return (
-    src &&
-    isShown(src, person) && (
+    src && (
       <div aria-hidden className="pointer-events-none absolute inset-0 overflow-hidden">
         <FallbackImage
           src={src}
-          imeta={data?.imeta?.picture}
+          imeta={imeta}
           draggable={false}
           className="size-full scale-150 object-cover blur-2xl"
         />

@@ -9,7 +9,7 @@ import { setNameDisambiguator } from '#src/core/profiles/distinct-name.ts';
 import { disambiguateName, noteAuthorName } from '#src/core/profiles/namesakes.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { AvatarInitial } from './avatar-initial.tsx';
-import { Avatar, AvatarFallback, AvatarImage, type AvatarImageProps } from './avatar.tsx';
+import { Avatar, AvatarFallback, AvatarImage, type AvatarImageProps, ShowAvatarsContext } from './avatar.tsx';
 import { ProfileHookContext } from './people-context.ts';
 import { UserName } from './user-name.tsx';
 
@@ -52,6 +52,19 @@ test('an avatar that does not match the hash in its URL is fetched from the next
   expect(asked.map((url) => new URL(url).origin)).toEqual([lying, honest].map((url) => new URL(url ?? '').origin));
   vi.restoreAllMocks();
   expect(await sha256Hex(await (await fetch(shown)).arrayBuffer())).toBe(hash);
+});
+
+test('an avatar’s copy is not loaded from a server that may not learn who views it', async () => {
+  const copy = 'https://spy.example/ada.png';
+  rememberAttachmentBlob(copy, undefined, AVATAR);
+  const screen = await render(
+    <AppProvider storageKey="avatar-test">
+      <ShowAvatarsContext value={(url) => url !== copy}>
+        <AvatarImage src="https://faces.example/missing.png" imeta={{ fallbacks: [copy] }} />
+      </ShowAvatarsContext>
+    </AppProvider>,
+  );
+  await expect.poll(() => screen.container.querySelector('.avatar-image')).toBeNull();
 });
 
 test('an avatar that failed while the device was offline is loaded once it is back', async () => {

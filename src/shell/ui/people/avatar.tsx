@@ -65,6 +65,17 @@ export interface AvatarImeta {
   readonly mime?: string | undefined;
 }
 
+/** What may load automatically of a person's image. Its copies can be on other servers. */
+export function useShownImage<Imeta extends AvatarImeta>(
+  url: string | undefined,
+  pubkey: string | undefined,
+  imeta: Imeta | undefined,
+) {
+  const isShown = useContext(ShowAvatarsContext);
+  const fallbacks = imeta?.fallbacks?.filter((copy) => isShown(copy, pubkey));
+  return { src: url && isShown(url, pubkey) ? url : undefined, imeta: imeta && { ...imeta, fallbacks } };
+}
+
 export interface AvatarImageProps {
   readonly src: string | undefined;
   /** The person whose avatar this is. Without it, the image loads from any host. */
@@ -75,9 +86,8 @@ export interface AvatarImageProps {
 }
 
 /** The style sheet hides the fallback as soon as the image is shown, which needs no further render. */
-export function AvatarImage({ src: url, pubkey, imeta, alt = '' }: AvatarImageProps) {
-  const isShown = useContext(ShowAvatarsContext);
-  const src = url && isShown(url, pubkey) ? url : undefined;
+export function AvatarImage({ src: url, pubkey, alt = '', ...props }: AvatarImageProps) {
+  const { src, imeta } = useShownImage(url, pubkey, props.imeta);
   const drawImage = useContext(DrawImageContext);
   const picture = useFallbackImageSource(src, imeta);
   if (!src || picture.failed || (!picture.src && !picture.pending)) return null;
