@@ -149,10 +149,12 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
 
     hashOf(content) {
       lib.startHash(hasher);
-      for (let rest = content; rest !== '';) {
-        const { read, written } = utf8.encodeInto(rest, textBytes);
+      for (let at = 0; at < content.length;) {
+        // Some browsers copy the whole string first, so they get one piece at a time. Half a surrogate pair at its end
+        // no longer fits into the buffer, and the next piece begins with the whole pair.
+        const { read, written } = utf8.encodeInto(content.slice(at, at + TEXT_BYTES), textBytes);
         lib.addToHash(hasher, text, written);
-        rest = rest.slice(read);
+        at += read;
       }
       lib.endHash(hasher, hash);
       return writeHex(memory, hash, 32);

@@ -62,6 +62,11 @@ describe.each([
     const event = finalizeEvent({ kind: 1, created_at: 1, tags: [['t', 'x']], content }, secretKey);
     expect(engine.hashOf(serializeEvent(event))).toBe(event.id);
   });
+
+  test('hashOf encodes characters whole at the end of each piece', () => {
+    const text = `${'a'.repeat(0xffff)}😀`;
+    expect(engine.hashOf(text)).toBe(bytesToHex(sha256(utf8ToBytes(text))));
+  });
 });
 
 // Test case 2 of RFC 4231.
