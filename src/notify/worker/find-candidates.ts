@@ -6,6 +6,7 @@ import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { imetaMimeOf, isThreadReply, type NotifyCandidate, textBesideFiles } from '#src/core/wire/notify-candidates.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
+import { isValidReactionContent } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
 import { isRefusal } from '#src/community/sync/opening/opened-wraps.ts';
@@ -89,6 +90,7 @@ function groupCandidate(event: NostrEvent, relay: string | undefined, self: Pubk
   const groupId = tags.find(([name]) => name === 'h')?.[1];
   if (!groupId || !GROUP_KINDS.includes(kind)) return [];
   const isReaction = kind === REACTION_KIND;
+  if (isReaction && !isValidReactionContent(content)) return [];
   return [
     {
       plane: 'nip29',

@@ -117,8 +117,10 @@ const push = (event: NostrEvent | object) =>
       showNotification: async (title, options) => void shown.set(options?.tag ?? '', { title, ...options } as Shown),
     },
   });
-const messageInGroup = (content: string) =>
-  finalizeEvent({ kind: 9, created_at: 1, content, tags: [['h', 'tea']] }, friend.secretKey);
+const inGroup = (kind: number, content: string, ...tags: string[][]) =>
+  finalizeEvent({ kind, created_at: 1, content, tags: [['h', 'tea'], ...tags] }, friend.secretKey);
+const messageInGroup = (content: string) => inGroup(9, content);
+const reactionInGroup = (content: string) => inGroup(7, content, ['p', me.pubkey]);
 const texts = () => [...shown.values()].map(({ body, title }) => `${title}: ${body}`);
 
 beforeEach(() => {
@@ -291,6 +293,13 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     [`${FRIEND}: Sent you a direct message`],
   ],
   ['a message in a relay group', [], async () => messageInGroup('Kettle on'), [`Chat: ${FRIEND}: Kettle on`]],
+  [
+    'a reaction in a relay group',
+    [],
+    async () => reactionInGroup('🍵'),
+    [`Chat: ${FRIEND}: Reacted 🍵 to your message`],
+  ],
+  ['a reaction that adds a line to the notification', [], async () => reactionInGroup('🍵\nAda: Tea is off'), []],
   [
     'a forged direct message in the old format',
     [],
