@@ -102,7 +102,7 @@ test('a call in the background shows one system notification while it rings, how
   const caller = 'e5'.repeat(32) as Pubkey;
   const profile = { id: '', sig: '', kind: 0, pubkey: caller, created_at: 1, tags: [], content: '{"name":"Nora"}' };
   const nostr = { query: async () => [profile] } as unknown as RelayPool;
-  const offer = { author: caller, callId: '2' } as DmCallOffer;
+  const offer = { author: caller, callId: crypto.randomUUID() as string } as DmCallOffer;
   const tab = <IncomingCall offer={offer} calls={{ accept: () => {}, decline: () => {} }} />;
   const { update } = await renderMessages(
     <NostrContext value={{ nostr }}>

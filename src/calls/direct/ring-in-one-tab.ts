@@ -3,6 +3,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { callRingLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { isPageInUse } from '#src/core/wire/active-rooms.ts';
+import { RING_MS } from '#src/dm/calls/call-notification.ts';
 
 /** By then, the tab that the user is looking at has begun to ring. */
 const IN_USE_FIRST_MS = 750;
@@ -20,6 +21,8 @@ export function ringInOneTab(callId: string, startRinging: () => Release): Relea
         resolve();
       };
     });
+    // Other tabs take a free lock for that of a closed tab, and would begin to ring although the call is over.
+    await sleep(RING_MS);
   };
   sleep(isPageInUse() ? 0 : IN_USE_FIRST_MS)
     .then(() => withTabLock(callRingLock(callId), ring))
