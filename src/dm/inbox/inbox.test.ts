@@ -21,8 +21,11 @@ import {
   resetDecryptConsent,
   setDecryptConsent,
 } from '#src/accounts/login/decrypt-consent.ts';
+import { giftWrapFor } from '#src/accounts/signers/gift-wrap.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { DM_CALL_KIND } from '../calls/call-notification.ts';
 import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
+import { sealRumor } from '../protocol/gift-wrap.ts';
 import { arrivalTimeOf, byArrival } from '../protocol/rumor.ts';
 import { loadArrivalTimes } from '../store/arrival-times.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
@@ -315,6 +318,12 @@ test('the inbox of an extension user is not requested before the user allows dec
   setDecryptConsent('allowed');
   expect(await scanDm17Inbox(context)).toBe(true);
   expect(await received()).toEqual(names(1));
+});
+
+test('the copy of a call that relays store is not opened', async () => {
+  const seal = await sealRumor(ana.rumor([me], { kind: DM_CALL_KIND, content: 'offer' }), me.pubkey, ana.signer);
+  const wrap = await giftWrapFor(me.pubkey, seal, { tags: [['k', `${DM_CALL_KIND}`]] });
+  expect(await takeDms(me.context(), [wrap])).toEqual({ isDone: true, opened: 0, unopened: 0 });
 });
 
 test('a message that arrives while the inbox is open is decrypted once the user agrees', async () => {

@@ -2,11 +2,13 @@
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { dispatchNotifyCandidates, markWrapsRouted } from '#src/core/wire/notify-candidates.ts';
 import { gateBulkDecrypt, getDecryptConsent, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { DM_CALL_KIND } from '../calls/call-notification.ts';
 import { APP_PEER_KIND, DM17_KINDS } from '../protocol/kinds.ts';
 import type { OpenResult } from '../protocol/read-message.ts';
 import { withArrivalTimes } from '../store/arrival-times.ts';
@@ -53,8 +55,9 @@ export async function takeDms(
   { interactive = false, isHistory = false, signal }: TakeOptions = {},
 ): Promise<TakenDms> {
   const { method, self, signer } = context;
-  // Expired ones don't count as opened: with a wrong clock, they may still be valid.
-  const valid = wraps.filter(({ tags }) => !isExpired(tags, nowSeconds()));
+  // Expired ones don't count as opened: with a wrong clock, they may still be valid. Calls are stored for devices that
+  // are notified by push, and opening them could prompt the user while the phone rings.
+  const valid = wraps.filter(({ tags }) => !isExpired(tags, nowSeconds()) && tagValue(tags, 'k') !== `${DM_CALL_KIND}`);
   const fresh = await filterUnopenedWraps(self, valid);
   if (fresh.length === 0) return NOTHING;
   const refused = { isDone: false, opened: 0, unopened: fresh.length };
