@@ -348,6 +348,16 @@ test('a group notification names each author, and a mentions-only group notifies
   expect(texts()).toEqual([expect.stringContaining('Tea, ')]);
 });
 
+test('a direct message that arrives again in another wrap notifies only once', async () => {
+  await leavePolicy();
+  const rumor = friend.rumor([me], words);
+  await push(await friend.dm(me, rumor));
+  expect(texts()).toEqual([`${FRIEND}: ${words.content}`]);
+  shown.clear();
+  await push(await friend.dm(me, rumor));
+  expect(texts()).toEqual([]);
+});
+
 test('message requests share one notification, which does not alert again', async () => {
   await leavePolicy();
   for (const writer of [stranger, new Person()]) {

@@ -94,7 +94,7 @@ async function notify(
       continue;
     }
     const verdict = await judge(candidate, known, stream);
-    if (!verdict || (stream && (await isSentAgain(event, candidate, stream)))) continue;
+    if (!verdict || (await isSentAgain(event, candidate, stream))) continue;
     if (candidate.eventId) await noteNotificationHandled(candidate.eventId);
     if (!(await claimFrom(await scope.openPages(), event.id, verdict.roomKey))) continue;
     const words = await wordPushed(candidate, verdict, known);
@@ -115,11 +115,13 @@ async function notify(
 async function isSentAgain(
   { created_at }: NostrEvent,
   { createdAt, eventId }: NotifyCandidate,
-  { communityId }: PolicyStream,
+  stream: PolicyStream | undefined,
 ): Promise<boolean> {
-  if (!eventId || created_at - createdAt < ON_ITS_WAY_SECS) return false;
+  // Wraps of private messages have random dates.
+  if (!eventId || (stream && created_at - createdAt < ON_ITS_WAY_SECS)) return false;
   if (await isNotificationHandled(eventId)) return true;
-  const store = getLocalDb().tenant(communityStoreTenant(communityId));
+  if (!stream) return false;
+  const store = getLocalDb().tenant(communityStoreTenant(stream.communityId));
   const stored = store.query([{ ids: [eventId] }]).catch(() => []);
   return (await Promise.race([stored, sleep(STORE_PATIENCE_MS).then(() => [])])).length > 0;
 }
