@@ -5,6 +5,7 @@ import { dmWireInputs } from '#src/core/wire/room-inputs.ts';
 import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { UnreadTitle } from '#src/shell/ui/panes/page-title.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useDm17Context, useDmAccount } from './inbox/use-dm17-context.ts';
 import { useDm17HistoryTopic } from './inbox/use-dm17-history.ts';
 import { watchDmInbox } from './inbox/watch-inbox.ts';
@@ -34,7 +35,11 @@ export function DmServices() {
   useEffect(() => context && watchDmInbox(context), [context]);
   useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
   useEffect(() => legacyDelivery && watchLegacyOutbox(legacyDelivery, eventStore), [legacyDelivery, eventStore]);
-  useEffect(() => legacyDelivery && watchAwaitedInboxes(legacyDelivery), [legacyDelivery]);
+  const { mutedPubkeys, ready: areBlocksKnown } = useMuteList();
+  useEffect(
+    () => (areBlocksKnown && legacyDelivery ? watchAwaitedInboxes(legacyDelivery, mutedPubkeys) : undefined),
+    [areBlocksKnown, legacyDelivery, mutedPubkeys],
+  );
   useEffect(() => startSnapshots(), []);
   useEffect(() => watchRemovals(), []);
   useLiveMessages(account);

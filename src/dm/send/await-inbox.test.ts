@@ -2,13 +2,17 @@ import 'fake-indexeddb/auto';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { fetchPeerDmRelays, knownPeerDmRelays } from '#src/accounts/lists/dm-relays/peer-dm-relays.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { CachingQueryLayer } from '#src/core/relay/caching-query-layer.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { closeConnections, Person } from '../person.fixture.ts';
+import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import { isAwaitingInboxes, watchAwaitedInboxes } from './await-inbox.ts';
 import { unsentDmsOf } from './dm-outbox.ts';
@@ -38,7 +42,13 @@ afterEach(async () => {
 });
 afterAll(() => Promise.all([open, refusing, anas].map((relay) => relay.close())));
 
+const NOBODY: ReadonlySet<string> = new Set();
 const noAnswer = new Promise<never>(() => {});
+function searchBy(me: Person): DmDelivery['inboxRelaysOf'] {
+  const pool = new CachingQueryLayer(me.context().nostr as RelayPool, getEventStore());
+  return (pubkey, followPeerRelays = true) =>
+    fetchPeerDmRelays(pool, pubkey, me.inbox, undefined, { followPeerRelays });
+}
 
 test.each([
   ['refuses reads', undefined],
@@ -50,9 +60,7 @@ test.each([
     const list = { kind: 10_050, created_at: 1_000, content: '', tags: [['relay', anas.url]] };
     refusing.add(signWithSecretKey(list, ana.secretKey, ana.pubkey));
     refusing.script({ closeRequests: 'restricted: this relay only accepts events' });
-    const pool = me.context().nostr;
-    const search: DmDelivery['inboxRelaysOf'] = (pubkey) =>
-      fetchPeerDmRelays(pool, pubkey, me.inbox, undefined, { followPeerRelays: true });
+    const search = searchBy(me);
     const inboxRelaysOf = vi.fn<DmDelivery['inboxRelaysOf']>((pubkey) => firstAnswer ?? search(pubkey));
     const delivery = me.delivery([], { inboxRelaysOf });
     const receivedBy = async (person: Person) => {
@@ -69,7 +77,7 @@ test.each([
       await runExitResets();
       vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + days * 86_400_000 });
       onTestFinished(() => void vi.useRealTimers());
-      return watchAwaitedInboxes(delivery);
+      return watchAwaitedInboxes(delivery, NOBODY);
     };
     inboxRelaysOf.mockReset().mockImplementation(search);
     const endVisit = await visitAfter(20);
@@ -128,7 +136,77 @@ test('a clock that runs ahead does not discard a disappearing message whose read
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 });
   onTestFinished(() => void vi.useRealTimers());
-  onTestFinished(watchAwaitedInboxes(me.delivery([ana])));
+  onTestFinished(watchAwaitedInboxes(me.delivery([ana]), NOBODY));
   // The test relay uses the same wrong clock and doesn't keep the message, so only the attempt is checked.
   await expect.poll(() => JSON.stringify(anas.received)).toContain(ana.pubkey);
+});
+
+test.each([
+  ['asked again the next day', [1], false, true],
+  ['asked at the next visit, even weeks later', [20], false, true],
+  ['asked again on the day of that visit', [20, 20.5], false, true],
+  ['not asked at each visit after that', [20, 21.5], false, false],
+  ['not asked once the user has blocked the reader', [1], true, false],
+])(
+  'a relay that only the reader names and that failed to give their list is %s',
+  async (_, visitDays, isBlocked, isAsked) => {
+    const [me, ana] = [new Person([open.url]), new Person([anas.url])];
+    const publish = (relay: TestRelay, kind: number, name: string) =>
+      relay.add(
+        signWithSecretKey(
+          { kind, created_at: 1_000, content: '', tags: [[name, anas.url]] },
+          ana.secretKey,
+          ana.pubkey,
+        ),
+      );
+    publish(open, 10_002, 'r');
+    publish(anas, 10_050, 'relay');
+    const writer = { peers: [ana.pubkey], lifetimeSecs: 0 };
+    const isSent = () => expect.poll(() => unsentDmsOf(me.pubkey, joinPeerKey([ana.pubkey]))).toEqual([]);
+    anas.script({ closeRequests: 'error: restarting' });
+    writeMessage({ ...writer, delivery: me.delivery([], { inboxRelaysOf: searchBy(me) }) }, 'hello');
+    await isSent();
+    const writtenMs = Date.now();
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const inboxRelaysOf = vi.fn<DmDelivery['inboxRelaysOf']>(searchBy(me));
+    const delivery = me.delivery([], { inboxRelaysOf });
+    let heard = 0;
+    for (const day of visitDays) {
+      await runExitResets();
+      await closeConnections();
+      if (day === visitDays.at(-1)) anas.script();
+      vi.setSystemTime(writtenMs + day * 86_400_000);
+      heard = anas.received.length;
+      inboxRelaysOf.mockClear();
+      const endVisit = watchAwaitedInboxes(delivery, new Set(isBlocked ? [ana.pubkey] : []));
+      await expect.poll(() => inboxRelaysOf.mock.settledResults[0]?.type).toBe('fulfilled');
+      await expect.poll(() => arrivedFor(ana)).toHaveLength(isAsked && day === visitDays.at(-1) ? 1 : 0);
+      endVisit();
+    }
+    expect(anas.received.length > heard).toBe(isAsked);
+
+    writeMessage({ ...writer, delivery }, 'are you there?');
+    await isSent();
+    onTestFinished(watchAwaitedInboxes(delivery, new Set()));
+    await expect.poll(() => isAwaitingInboxes(me.pubkey)).toBe(false);
+    expect(arrivedFor(ana)).toHaveLength(2);
+  },
+);
+
+test('messages that waited for their reader’s list arrive in the order in which they were written', async () => {
+  const [me, ana] = [new Person([open.url]), new Person([anas.url])];
+  const writer = { delivery: me.delivery([], { inboxRelaysOf: async () => undefined }), peers: [ana.pubkey] };
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  for (const text of texts) {
+    writeMessage({ ...writer, lifetimeSecs: 0 }, text);
+    await expect.poll(() => unsentDmsOf(me.pubkey, joinPeerKey([ana.pubkey]))).toEqual([]);
+  }
+  await runExitResets();
+  const before = anas.received.length;
+  onTestFinished(watchAwaitedInboxes(me.delivery([ana]), NOBODY));
+  await expect.poll(() => isAwaitingInboxes(me.pubkey)).toBe(false);
+  const wraps = anas.received.slice(before).flatMap(([type, wrap]) => (type === 'EVENT' ? [wrap as NostrEvent] : []));
+  const opened = await Promise.all(wraps.map((wrap) => openGiftWrap(wrap, ana.signer, ana.pubkey)));
+  expect(opened.map((result) => 'row' in result && result.row.content)).toEqual(texts);
 });

@@ -6,6 +6,7 @@ import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { createQueue } from '#src/core/create-queue.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { groupBy } from '#src/core/group-by.ts';
 import { AWAITED_INBOXES_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { awaitedInboxesLock } from '#src/core/names/locks.ts';
 import { SEAL_KIND } from '#src/core/nostr/kinds.ts';
@@ -32,10 +33,19 @@ interface SentMessage {
 interface StoredMessage extends SentMessage {
   /** On the device clock. */
   readonly sentMs: number;
+  /** On the device clock, when the relays that only the reader names were first queried after the two days. */
+  readonly askedLateMs?: number;
 }
 
 /** Usually enough to find the list. Silent relays can take several times as long. */
 const PATIENCE_MS = 1_000;
+/**
+ * Two days, because a relay may be down for one. After that, relays that only the reader names are queried for one more
+ * day, which begins with the next visit. They would otherwise learn from each search that this account is online.
+ */
+const ASK_READERS_RELAYS_MS = 172_800_000;
+/** More than one search, because relays are often slow or busy while the app starts. */
+const ASK_LATE_MS = 86_400_000;
 /** 30 days. If the app is opened later, it looks for the list once more. */
 const LONGEST_MS = 2_592_000_000;
 /** Each search can take seconds, and there may be many recipients. */
@@ -72,12 +82,23 @@ export async function isAwaitingInboxes(self: Pubkey): Promise<boolean> {
   return idsOf(self).length > 0;
 }
 
-/** Looks for the lists until they are found, or until all relays have answered. */
-export function watchAwaitedInboxes(delivery: DmDelivery): Release {
+/**
+ * Looks for the lists until they are found, or until all relays have answered. Relays that only a blocked user names
+ * aren't queried.
+ */
+export function watchAwaitedInboxes(delivery: DmDelivery, blocked: ReadonlySet<string>): Release {
   const { self } = delivery;
   const sendAll = async () => {
+    const waitingMessages = idsOf(self).map((id) => ({ id, ...waiting.get(id)! }));
+    const oldestFirst = waitingMessages.toSorted((a, b) => a.sentMs - b.sentMs);
+    const byReader = groupBy(oldestFirst, ({ reader }) => reader);
+    const sendInOrder = async (reader: Pubkey, messages: readonly (StoredMessage & { readonly id: string })[]) => {
+      // The same for all messages. Otherwise, a newer one could find the list and arrive first.
+      const isWriting = !blocked.has(reader) && messages.some(mayAskReadersRelays);
+      for (const { id } of messages) await sendIfFound(delivery, id, isWriting);
+    };
     const inTurn = createQueue(MOST_AT_ONCE);
-    await Promise.allSettled(idsOf(self).map((id) => inTurn(() => sendIfFound(delivery, id))));
+    await Promise.allSettled(Array.from(byReader, (ofReader) => inTurn(() => sendInOrder(...ofReader))));
   };
   return watchUnsent({
     ready: waitingReady,
@@ -94,7 +115,7 @@ function waitingReady(): Promise<void> {
 }
 
 /** Rejects if no relay answers. */
-async function sendIfFound(delivery: DmDelivery, id: string): Promise<void> {
+async function sendIfFound(delivery: DmDelivery, id: string, isWriting = true): Promise<void> {
   const { self } = delivery;
   const message = waiting.get(id);
   if (!message) return;
@@ -102,15 +123,22 @@ async function sendIfFound(delivery: DmDelivery, id: string): Promise<void> {
   await relayTimeSettled();
   // With a wrong clock, it may not have expired yet.
   if (isClockMeasured() && isExpired(event.tags, nowSeconds())) return waiting.delete(id);
-  const inbox = await delivery.inboxRelaysOf(reader);
+  // The clock may have been set back since.
+  const ageMs = Math.abs(deviceMs() - sentMs);
+  const inbox = await delivery.inboxRelaysOf(reader, isWriting);
   // The search can take seconds, in which the user may delete the message.
   const isDeleted = async () => rumorId && (await deletedRumorIds(self, [{ author: self, rumorId }])).size > 0;
   const isDone =
     inbox &&
     (inbox.every((url) => sentTo.includes(url)) || (await isDeleted()) || (await isTakenBy(inbox, delivery, message)));
-  // The clock may have been set back since.
-  if (isDone || Math.abs(deviceMs() - sentMs) > LONGEST_MS) waiting.delete(id);
+  if (isDone || ageMs > LONGEST_MS) waiting.delete(id);
+  // The user may have logged out meanwhile.
+  else if (isWriting && ageMs > ASK_READERS_RELAYS_MS && !message.askedLateMs && waiting.get(id))
+    waiting.set(id, { ...message, askedLateMs: deviceMs() });
 }
+
+const mayAskReadersRelays = ({ askedLateMs }: StoredMessage): boolean =>
+  !askedLateMs || Math.abs(deviceMs() - askedLateMs) < ASK_LATE_MS;
 
 async function isTakenBy(
   inbox: readonly RelayUrl[],

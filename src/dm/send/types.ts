@@ -37,7 +37,8 @@ export interface DmDelivery {
   readonly ownRelays: readonly RelayUrl[];
   /**
    * The relays on which a user wants to receive messages; empty without such a list, and `undefined` while it isn't
-   * certain whether they have one. Rejects when no relay answers.
+   * certain whether they have one. Rejects when no relay answers. Unless `isWriting` is false, it also queries the relays
+   * that the user names, which then learn that this account is online.
    */
-  readonly inboxRelaysOf: (pubkey: Pubkey) => Promise<readonly RelayUrl[] | undefined>;
+  readonly inboxRelaysOf: (pubkey: Pubkey, isWriting?: boolean) => Promise<readonly RelayUrl[] | undefined>;
 }

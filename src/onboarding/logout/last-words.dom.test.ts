@@ -104,7 +104,7 @@ test('sendLastWords reports private messages while their reader’s relays are u
   const seeksReaders = async () => (await sendLastWords(nostr, pubkey, settingsOf())).seeksReaders;
   expect(await seeksReaders()).toBe(true);
   inbox = [];
-  onTestFinished(watchAwaitedInboxes(delivery));
+  onTestFinished(watchAwaitedInboxes(delivery, new Set()));
   await vi.waitFor(async () => expect(await seeksReaders()).toBe(false));
 });
 

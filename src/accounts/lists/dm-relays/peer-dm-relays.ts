@@ -24,7 +24,7 @@ interface PeerLookup {
 
 /**
  * The relays on which a user wants to receive private messages; empty when they have no such list, and `undefined` when
- * a relay that may have it didn't answer. Rejects when none has answered.
+ * a relay that may have it wasn't queried or didn't answer. Rejects when none has answered.
  */
 export async function fetchPeerDmRelays(
   pool: Pick<RelayPool, 'relay' | 'asGuest'>,
@@ -54,15 +54,15 @@ export async function fetchPeerDmRelays(
     };
   };
   const own = await ask(pool, relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
-  const peerRelays = followPeerRelays ? writeRelaysOf(own.events, pubkey) : [];
-  const peers = peerRelays.length > 0 ? await ask(guestFirst(pool), peerRelays, DM_RELAY_LIST_KIND) : undefined;
+  const peerRelays = writeRelaysOf(own.events, pubkey).filter((url) => !relays.includes(url));
+  const peers = followPeerRelays ? await ask(guestFirst(pool), peerRelays, DM_RELAY_LIST_KIND) : undefined;
   // A list that this device has seen is valid until a newer one is found.
   const stored = await queryStoreByAuthor(getEventStore(), pubkey, [DM_RELAY_LIST_KIND]);
   const events = [...own.events, ...(peers?.events ?? []), ...stored.events];
   const list = pickNewestReplaceable(events, pubkey, DM_RELAY_LIST_KIND);
   if (list) return foreignRelays(dmRelayListUrls(list));
   if (!own.hasAnswer) throw new Error('No relay could tell where this person is reached');
-  return own.isWhole && peers?.isWhole !== false ? [] : undefined;
+  return own.isWhole && (peers?.isWhole ?? peerRelays.length === 0) ? [] : undefined;
 }
 
 /** The same as far as this device knows, without querying relays; empty if it has no list. */

@@ -34,18 +34,19 @@ export const usePeerDmRelaysOf = (pubkey: string | undefined): readonly RelayUrl
   usePeerDmRelays(pubkey ? [pubkey] : []).get(pubkey ?? '') ?? NO_RELAYS;
 
 /**
- * `fetchPeerDmRelays` for sending. Also queries the relays that the user names. `usePeerDmRelays` then returns the
- * result, too.
+ * `fetchPeerDmRelays` for sending. If `isWriting`, it also queries the relays that the user names, and
+ * `usePeerDmRelays` then returns the result, too.
  */
-export function usePeerDmRelayLookup(): (pubkey: string) => ReturnType<typeof fetchPeerDmRelays> {
+export function usePeerDmRelayLookup(): (pubkey: string, isWriting?: boolean) => ReturnType<typeof fetchPeerDmRelays> {
   const queryClient = useQueryClient();
   const queryFor = usePeerQuery();
   return useMemo(
-    () => async (pubkey) => {
-      const found = await queryClient.fetchQuery(queryFor(pubkey, true));
-      queryClient.setQueryData(queryFor(pubkey, false).queryKey, found);
-      return found.relays;
-    },
+    () =>
+      async (pubkey, isWriting = true) => {
+        const found = await queryClient.fetchQuery(queryFor(pubkey, isWriting));
+        if (isWriting) queryClient.setQueryData(queryFor(pubkey, false).queryKey, found);
+        return found.relays;
+      },
     [queryClient, queryFor],
   );
 }
