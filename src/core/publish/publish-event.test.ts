@@ -341,6 +341,15 @@ describe('an event that is too large for all relays', () => {
     await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });
   });
 
+  test('is queued if only another relay is connected', async () => {
+    const [own, other] = relays;
+    urls = [own.url];
+    pool = openPage();
+    own.script({ down: true });
+    await pool.relay(other.url).query([{ kinds: [0] }]);
+    await expect(publish({ content })).rejects.toMatchObject({ name: 'PublishQueuedError' });
+  });
+
   test('is queued if the account has no relays at the moment', async () => {
     urls = [];
     pool = openPage();

@@ -23,7 +23,7 @@ const LOWER_LIMIT_BYTES = 60_000;
 
 /** Whether an event that none of these relays has accepted is too large for them. `failure` is the resulting error. */
 export function isTooLarge(
-  { relays: known }: RelayPool,
+  { relays: known, writeRelays }: RelayPool,
   event: NostrEvent,
   { relay, relays }: PublishTargets,
   failure: unknown,
@@ -33,9 +33,9 @@ export function isTooLarge(
   if (errors.length === 0 || errors.some(isBusy)) return false;
   if (errors.every((error) => refusalKind(error) === 'members')) return false;
   if (errors.every((error) => refusalKind(error) === 'size') && isLargeEvent(event, LOWER_LIMIT_BYTES)) return true;
-  const targets = relays ?? (relay ? [relay] : undefined);
+  const targets = relays ?? (relay ? [relay] : writeRelays);
   const isConnected = [...known].some(
-    ([url, { heardMs }]) => steadyMs() - heardMs < CONNECTED_MS && targets?.includes(url) !== false,
+    ([url, { heardMs }]) => steadyMs() - heardMs < CONNECTED_MS && targets.includes(url),
   );
   return isConnected && isLargeEvent(event);
 }
