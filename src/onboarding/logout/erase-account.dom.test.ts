@@ -6,13 +6,14 @@ import { createNsecLogin } from '#src/accounts/login/login-record.ts';
 import { storeLogins } from '#src/accounts/login/logins.ts';
 import { removeLoginAndSwitch } from '#src/accounts/login/switch-account.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
-import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmStoreTenant } from '#src/core/names/databases.ts';
 import { foldStateKey, owedEventsPrefix, scopeCursorName } from '#src/core/names/kv-prefixes.ts';
 import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { clearFoldCache, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { advanceWireCursor } from '#src/core/wire/wire-cursors.ts';
 import { composerDrafts, saveComposerDraft } from '#src/chat/composer/draft/composer-drafts.ts';
 import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
 import type { FoldedChannel } from '#src/community/protocol/types.ts';
@@ -56,6 +57,7 @@ async function write(author: Pubkey, peer: Pubkey, name: string) {
   saveComposerDraft(`dm:${peer}`, { content: text });
   localStorage.setItem(`ostrel:app-config:${author}`, text);
   await writeFolded(`dm17-cursor:${author}`, text);
+  advanceWireCursor('wss://one.example/' as RelayUrl, [{ kinds: [1059] }], 1);
   const answers = [Promise.resolve(), new Promise(() => {})];
   oweToRelays({ ...event, id: idOf('e1'), sig: '' }, ['wss://one.example/', 'wss://two.example/'], answers);
   await expect.poll(() => db.kv.list({ prefix: owedEventsPrefix(author) })).toHaveLength(1);
@@ -88,6 +90,7 @@ test('logging out one of two accounts deletes all data that the other account ca
 
   await write(greta.pubkey, mateo.pubkey, 'Greta');
   await write(mateo.pubkey, greta.pubkey, 'Mateo');
+  advanceWireCursor('wss://his.example/' as RelayUrl, [{ kinds: [1059] }], 1);
   const say = async (communityId: CommunityId, channelId: ChannelId, id: string, content: string) => {
     const tags = [['channel', channelId]];
     await communityStore(communityId).event({ id, pubkey: greta.pubkey, created_at: 1, kind: 9, tags, content });
@@ -116,6 +119,9 @@ test('logging out one of two accounts deletes all data that the other account ca
   expect(stored).not.toContain(closed); // Its history is read again when the account comes back.
   expect(await readFolded(scopeCursorName(open))).toEqual({ exhausted: true });
   expect(stored).not.toContain(dmStoreTenant(mateo.pubkey));
+  expect(stored).toContain(`${greta.pubkey},1059`);
+  expect(stored).not.toContain(`${mateo.pubkey},1059`);
+  expect(stored).not.toContain('his.example');
   // The data of his mini-apps is under other origins, which are opened in hidden frames to clear it.
   expect([...document.querySelectorAll('iframe')].map(({ src }) => new URL(src).host.split('.')[0])).toEqual([
     'hisapp',

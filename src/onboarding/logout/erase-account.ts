@@ -21,6 +21,7 @@ import {
   SEEN_WRAPS_PREFIX,
   SILENT_RELAYS_PREFIX,
   STREAM_KEYS_KEY,
+  WIRE_CURSOR_PREFIX,
 } from '#src/core/names/kv-prefixes.ts';
 import {
   ACCOUNT_EXIT_KEY,
@@ -70,6 +71,7 @@ export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[])
   const tenants = await db.tenantIds();
   await Promise.all(tenants.filter(isOwn).map((id) => db.dropTenant(id)));
   await eraseUnsentRows(pubkey);
+  await eraseCursors(isOwn);
   await eraseEntries(({ key, value }) => {
     if (beginsWithAny(key, SHARED_CACHES)) return true;
     if (!beginsWithAny(key, OWNED_BY_VALUE) || !isRecord(value)) return isOwn(key);
@@ -125,6 +127,18 @@ async function eraseUnsentRows(pubkey: Pubkey): Promise<void> {
     const { communityIdHex, rumorId, state, viewer } = value as ChannelOutboxEntry;
     if (viewer !== pubkey || state === 'verifying') continue;
     await db.tenant(communityStoreTenant(communityIdHex)).remove([{ ids: [rumorId] }]);
+  }
+}
+
+/** Each entry has the read positions of all accounts on one relay. */
+async function eraseCursors(isOwn: (name: string) => boolean): Promise<void> {
+  const { kv } = getLocalDb();
+  for (const { key, value } of await kv.list({ prefix: WIRE_CURSOR_PREFIX })) {
+    if (!isRecord(value)) continue;
+    const others = Object.entries(value).filter(([name, secs]) => secs !== undefined && !isOwn(name));
+    // If the device is full, this is stored later, once the rest of the data is deleted.
+    if (others.length > 0) await kv.set(key, Object.fromEntries(others)).catch(() => {});
+    else await kv.delete(key);
   }
 }
 
