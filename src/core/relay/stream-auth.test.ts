@@ -68,6 +68,16 @@ test('lent keys are used until they are released, and registered keys permanentl
   expect(left).toEqual([[first.pk, pk], [first.pk], [first.pk]]);
 });
 
+test('a lent key that is released before it has signed can log in the next time', async () => {
+  noteStreamChallenge(RELAY, 'one');
+  const release = lendStreamAuthKeys([first], [RELAY]);
+  const picked = pickStreamKeysToSign(RELAY);
+  release();
+  expect(await signStreamAuthBatches('one', RELAY, picked).next()).toEqual({ done: true });
+  lendStreamAuthKeys([first], [RELAY]);
+  expect(pickStreamKeysToSign(RELAY)).toEqual([first.pk]);
+});
+
 test('each key is signed once per challenge, and again for the next one unless it was accepted', () => {
   registerStreamAuthKeys([...keys, { pk: 'f'.repeat(64) }]);
   noteStreamChallenge(RELAY, 'one');

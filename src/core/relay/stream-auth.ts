@@ -217,7 +217,10 @@ export async function* signStreamAuthBatches(
 ): AsyncGenerator<NostrEvent[], void> {
   const template = streamAuthTemplate(challenge, relay, nowSeconds());
   for (let start = 0; start < pubkeys.length; start += SIGN_BATCH) {
-    const secrets = secretsOf(pubkeys.slice(start, start + SIGN_BATCH));
+    const batch = pubkeys.slice(start, start + SIGN_BATCH);
+    // Keys that were released before their login was signed can log in when they are lent again.
+    for (const pubkey of batch) if (!canSign(pubkey)) states.get(relayKey(relay))?.inFlight.delete(pubkey);
+    const secrets = secretsOf(batch);
     if (secrets.length === 0) continue;
     const rumors = secrets.map(([pubkey]) => ({ ...template, pubkey }));
     const ids = rumors.map(eventIdOf);
