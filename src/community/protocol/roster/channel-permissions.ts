@@ -57,7 +57,7 @@ export function areHeldByAll(roster: Roster, channelId: ChannelId, bits: bigint)
 }
 
 /** A channel that is synced with a category uses the category's overwrites instead of its own. */
-function overwritesOf(roster: Roster, channelId: ChannelId): readonly PermissionOverwrite[] {
+export function overwritesOf(roster: Roster, channelId: ChannelId): readonly PermissionOverwrite[] {
   const scope = roster.syncs?.get(channelId) ?? channelId;
   return roster.overwrites?.filter((overwrite) => overwrite.scope === scope) ?? [];
 }

@@ -1,5 +1,7 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
@@ -8,6 +10,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { PermissionOverwrite } from '#src/community/protocol/types.ts';
 import { type KeyCommunity, openKeyCommunity } from '../rekey/key-community.fixture.ts';
 import type { KeyDevice } from '../rekey/key-device.fixture.ts';
+import { accessStreamOf } from '../rekey/read-access-deliveries.ts';
 
 const { SEND_MESSAGES, VIEW_CHANNEL } = PERMISSIONS;
 
@@ -82,6 +85,21 @@ test('a member who is added to a private channel gets its key although a slow ru
     await bob.collectKeys();
     expect(await bob.read(backRoom)).toEqual(['before bob']);
   }, 10_000);
+});
+
+test('of many private channels, the one that a member was added to is processed first', async () => {
+  const { community, deviceOf, members, relays } = harbour;
+  const owner = await deviceOf('owner');
+  const rooms = ['one', 'two', 'three'].map((name) => ({ ...community.privateChannels[0]!, id: randomKey32(), name }));
+  owner.enter({ ...community, privateChannels: [...community.privateChannels, ...rooms] });
+  for (const { id, name } of rooms) await owner.write(EDITION.channel, id, JSON.stringify({ name, private: true }));
+  const scopes = owner.community.privateChannels.map(({ id }) => bytesToHex(id) as ChannelId);
+  const target = { kind: 'member', id: members.bob.pubkey } as const;
+  await permit(owner, { scope: scopes.at(-1)!, target, allow: VIEW_CHANNEL, deny: 0n });
+  await owner.runDuties();
+  const requests = relays[1]!.received.map((frame) => JSON.stringify(frame));
+  const turnOf = (scope: ChannelId) => requests.findIndex((text) => text.includes(accessStreamOf(community, scope).pk));
+  expect(scopes.toSorted((a, b) => turnOf(a) - turnOf(b))[0]).toBe(scopes.at(-1));
 });
 
 test('a removal from a private channel is followed up without delay although a run ended while it was being signed', async () => {

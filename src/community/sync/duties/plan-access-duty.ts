@@ -4,7 +4,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
 import { type RekeyRotation, rotatedTo } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { mayRotateChannels } from '#src/community/protocol/blobs/trusted-rotations.ts';
-import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
+import { channelPermissions, overwritesOf } from '#src/community/protocol/roster/channel-permissions.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -117,8 +117,10 @@ function namedIn(roster: Roster): ReadonlySet<string> {
  * be thousands.
  */
 function viewersOf({ roster }: ControlState, ownerHex: Pubkey, channelId: ChannelId): (member: Pubkey) => boolean {
+  // Each member's check searches all overwrites, and the other channels can have thousands.
+  const ofChannel = { ...roster, overwrites: overwritesOf(roster, channelId) };
   const views = (member: Pubkey) =>
-    holdsAll(channelPermissions(roster, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
+    holdsAll(channelPermissions(ofChannel, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
   const members = namedIn(roster);
   const doesAnybody = views(ANYBODY);
   return (member) => (member === ownerHex || members.has(member) ? views(member) : doesAnybody);

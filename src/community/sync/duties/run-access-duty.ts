@@ -43,7 +43,7 @@ export async function runAccessDuty(context: DutyContext): Promise<boolean> {
   const states = settledFrom ? [control, settledFrom] : [control];
   const candidates = [...new Set(states.flatMap((state) => accessCandidates(state, guestbook.members)))].toSorted();
   const failures: unknown[] = [];
-  for (const channel of view.community.privateChannels) {
+  for (const channel of await changedFirst(context, view, candidates)) {
     if (signal.aborted) return false;
     const folded = control.channels.get(bytesToHex(channel.id));
     if (!folded?.isPrivate || folded.deleted) continue;
@@ -59,6 +59,27 @@ export async function runAccessDuty(context: DutyContext): Promise<boolean> {
   }
   if (failures.length > 0) throw failures[0];
   return !signal.aborted;
+}
+
+/**
+ * Relays may take minutes to answer for all channels, and the page may be closed before that. So the channels whose
+ * readers have changed come first. The order is random otherwise, so that later visits reach the others.
+ */
+async function changedFirst(
+  { settledFrom }: DutyContext,
+  { community, control }: DutyView,
+  candidates: readonly Pubkey[],
+): Promise<ChannelKey[]> {
+  const hasChanged = (channelId: ChannelId): boolean => {
+    if (!settledFrom) return false;
+    const [before, now] = [keyHolders(settledFrom, channelId), keyHolders(control, channelId)];
+    return candidates.some((member) => before(member) !== now(member));
+  };
+  const ranked = await mapInSlices(community.privateChannels, (channel) => ({
+    channel,
+    rank: Math.random() - Number(hasChanged(bytesToHex(channel.id) as ChannelId)),
+  }));
+  return ranked.toSorted((a, b) => a.rank - b.rank).map(({ channel }) => channel);
 }
 
 async function planChannel(
