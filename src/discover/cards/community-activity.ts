@@ -10,7 +10,8 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
 const MAX_CHANNELS = 64;
-const BATCH_TARGETS = 16;
+/** Many relays refuse requests with more filters. */
+const BATCH_TARGETS = 10;
 
 export interface ActivityTarget {
   /** Identifies the listing. */

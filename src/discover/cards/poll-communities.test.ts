@@ -36,7 +36,7 @@ test('communities on the same relays share requests, and events dated in the fut
     authors: [`stream ${at}`],
     relays: at % 2 ? ['wss://a.example', 'wss://b.example'] : ['b.example', 'a.example/'],
   }));
-  expect(activityFilterBatches(targets, 100).map(({ filters }) => filters.length)).toEqual([16, 1]);
+  expect(activityFilterBatches(targets, 100).map(({ filters }) => filters.length)).toEqual([10, 7]);
   const events = [
     { pubkey: 'stream 0', created_at: 90 },
     { pubkey: 'stream 0', created_at: 80 },

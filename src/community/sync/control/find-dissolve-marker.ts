@@ -13,7 +13,8 @@ import { openWraps } from './planes/open-wraps.ts';
 type Pool = Pick<RelayPool, 'relay'>;
 
 const BATCH_DELAY_MS = 50;
-const MAX_ADDRESSES = 16;
+/** Many relays refuse requests with more filters. */
+const MAX_ADDRESSES = 10;
 const FIRST_WRAPS = 10;
 const PAGE_WRAPS = 250;
 const MAX_WRAPS = 1_000;

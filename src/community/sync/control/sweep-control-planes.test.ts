@@ -66,6 +66,13 @@ test('sweepControlPlanes reads the open community first, and invalidates queries
   expect((await sweep()).control.size).toBe(0);
 });
 
+test('sweepControlPlanes reads every community on relays that accept ten filters at most', async () => {
+  const communities = await Promise.all(Array.from({ length: 11 }, (_, at) => found(`Harbour ${at}`)));
+  relays[0]!.script({ closeRequests: ({ length }) => (length > 10 ? 'invalid: too many filters' : undefined) });
+  const { control } = await sweepControlPlanes(pool, new QueryClient(), communities);
+  expect(control).toEqual(new Set(communities.map(({ idHex }) => idHex)));
+});
+
 test('new stream keys trigger one more sweep, a minute after the last one', () => {
   vi.useFakeTimers();
   const rerun = vi.fn<() => void>();

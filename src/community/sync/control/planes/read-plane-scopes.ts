@@ -20,7 +20,8 @@ import { forgetGuestbookWalks } from './share-guestbook-walk.ts';
 
 const ACTIVITY = { id: 'planeSync.communityUpdates', defaultMessage: 'community updates' };
 const BATCH_DELAY_MS = 50;
-const MAX_SCOPES = 16;
+/** Each is a filter of its own, and many relays refuse requests with more. */
+const MAX_SCOPES = 10;
 const NOTHING: PlaneOutcome = { fresh: [], isReached: false, isTruncated: false };
 
 type Outcomes = Promise<ReadonlyMap<string, PlaneOutcome>>;
