@@ -1,5 +1,5 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
-import { useRef, type ComponentProps } from 'react';
+import { createContext, useContext, useRef, type ComponentProps } from 'react';
 import { swallowTapOutside } from '../../gestures/swallow-tap-outside.ts';
 import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { returnFocus } from '../focus/focus-return.ts';
@@ -8,18 +8,48 @@ import { createMenuParts } from './menu-parts.tsx';
 import { usePortalContainer } from '../overlays/portal-container.ts';
 
 export {
-  Trigger as DropdownMenuTrigger,
   Sub as DropdownMenuSub,
   Group as DropdownMenuGroup,
   RadioGroup as DropdownMenuRadioGroup,
 } from 'radix-ui/dropdown-menu';
 
+const ToggleContext = createContext(() => {});
+
 /** Can be closed by Back. */
 export function DropdownMenu({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof MenuPrimitive.Root>) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
-  return <MenuPrimitive.Root {...props} {...state} />;
+  return (
+    <ToggleContext value={() => state.onOpenChange(!state.open)}>
+      <MenuPrimitive.Root {...props} {...state} />
+    </ToggleContext>
+  );
 }
 DropdownMenu.displayName = 'DropdownMenu';
+
+/** A mouse opens the menu when it is pressed; a finger only when it lifts, because it could be about to scroll. */
+export function DropdownMenuTrigger({
+  onClick,
+  onPointerDown,
+  ...props
+}: ComponentProps<typeof MenuPrimitive.Trigger>) {
+  const toggle = useContext(ToggleContext);
+  const isTouched = useRef(false);
+  return (
+    <MenuPrimitive.Trigger
+      {...props}
+      onPointerDown={(event) => {
+        onPointerDown?.(event);
+        isTouched.current = event.pointerType !== 'mouse';
+        if (isTouched.current) event.preventDefault(); // Otherwise, the primitive opens the menu.
+      }}
+      onClick={(event) => {
+        onClick?.(event);
+        if (isTouched.current) toggle();
+        isTouched.current = false;
+      }}
+    />
+  );
+}
 
 export function DropdownMenuContent({
   className,

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { tap, useFinger } from '../../gestures/touch.fixture.ts';
+import { tap, touch, useFinger } from '../../gestures/touch.fixture.ts';
 import { AppProvider } from '../../theme/app-provider.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../inputs/select.tsx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../menus/dropdown-menu.tsx';
@@ -89,6 +89,24 @@ test('a tap that leaves a menu open reaches the page', async () => {
   await tap(vote);
   await vi.waitFor(() => expect(onVote).toHaveBeenCalledOnce());
   await expect.element(content).toBeVisible();
+});
+
+test('a drag that begins on the button of a menu scrolls', async () => {
+  await render(
+    <AppProvider storageKey="tap-test">
+      <div data-testid="list" className="h-40 overflow-y-auto">
+        <div className="h-400 pt-20">
+          <Menu modal />
+        </div>
+      </div>
+    </AppProvider>,
+  );
+  const { left, top } = page.getByText('Open').element().getBoundingClientRect();
+  await touch('touchStart', [left + 5, top + 5]);
+  for (let y = 0; y <= 60; y += 10) await touch('touchMove', [left + 5, top + 5 - y]);
+  await touch('touchEnd');
+  await vi.waitFor(() => expect(page.getByTestId('list').element().scrollTop).toBeGreaterThan(0));
+  expect(page.getByText('Layer').elements()).toEqual([]);
 });
 
 test('a tap cancels a menu that is still loading', async () => {
