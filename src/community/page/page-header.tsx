@@ -67,7 +67,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
           priorityScope={channel && channelScope(channel.idHex)}
           className="touch:size-11"
         />
-        <EarlyButton label={formatMessage(MORE)} icon={<Ellipsis />} className="touch:size-11">
+        <EarlyButton needsPage label={formatMessage(MORE)} icon={<Ellipsis />} className="touch:size-11">
           <ChannelButtons />
           <PageMenu />
         </EarlyButton>

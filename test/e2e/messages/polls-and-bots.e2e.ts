@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { memberNamed } from '../../network/seed-members.ts';
+import { PATIENCE_MS } from '../support/open-browser.ts';
 import { openOwnRelays } from '../support/own-relays.ts';
 import { composerMenu, member, signIn } from '../support/steps.ts';
 
@@ -46,8 +47,19 @@ test('a member can create a poll, and votes are counted for all', async () => {
 });
 
 test('a bot command can be found, filled in and sent by keyboard', async () => {
-  await composerMenu(bob).click();
-  await bob.getByRole('menuitem', { name: 'Commands' }).click();
+  const commands = bob.getByRole('menuitem', { name: 'Commands' });
+  // Bots are found a moment after the page has loaded, and an open menu doesn't change.
+  const isOffered = async () => {
+    await composerMenu(bob).click();
+    const isShown = await commands.waitFor({ timeout: 2_000 }).then(
+      () => true,
+      () => false,
+    );
+    if (!isShown) await bob.keyboard.press('Escape');
+    return isShown;
+  };
+  await expect.poll(isOffered, { timeout: PATIENCE_MS }).toBe(true);
+  await commands.click();
   await bob.keyboard.type('win');
   await bob.getByRole('option', { name: '/wind' }).waitFor();
   await bob.keyboard.press('Enter');

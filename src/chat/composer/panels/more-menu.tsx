@@ -25,6 +25,12 @@ export function MoreMenu({ actions }: MoreMenuProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
   const [first, ...others] = actions;
+  const [shownIds, setShownIds] = useState<readonly string[]>([]);
+  /** Actions that arrive while the menu is open would move the others under the pointer. They appear the next time. */
+  const onOpenChange = (isOpening: boolean) => {
+    if (isOpening) setShownIds(others.map(({ id }) => id));
+    setOpen(isOpening);
+  };
   const row = ({ active, disabled, icon, id, label, onSelect }: AttachTile) => (
     <DropdownMenuItem key={id} disabled={disabled} onSelect={onSelect} className={cn(active && 'font-semibold')}>
       {icon}
@@ -32,7 +38,7 @@ export function MoreMenu({ actions }: MoreMenuProps) {
     </DropdownMenuItem>
   );
   return (
-    <DropdownMenu open={isOpen} onOpenChange={setOpen} modal={false}>
+    <DropdownMenu open={isOpen} onOpenChange={onOpenChange} modal={false}>
       <DropdownMenuTrigger asChild>
         <IconButton
           label={formatMessage(LABEL)}
@@ -56,7 +62,7 @@ export function MoreMenu({ actions }: MoreMenuProps) {
       >
         {row(first)}
         <DropdownMenuSeparator />
-        {others.map(row)}
+        {others.filter(({ id }) => shownIds.includes(id)).map(row)}
       </DropdownMenuContent>
     </DropdownMenu>
   );

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useState, type MouseEvent } from 'react';
+import { useState, type MouseEvent } from 'react';
 import { AskedPart } from '../parts/asked-part.tsx';
 import { lazyPart } from '../parts/lazy-part.tsx';
+import { UntilNextInput } from '../parts/until-next-input.tsx';
 import type { PointMenuProps } from './point-menu-view.tsx';
 
 const PointMenuView = lazyPart('page', async () => (await import('./point-menu-view.tsx')).PointMenuView);
@@ -47,18 +48,8 @@ export function PointMenu(props: PointMenuProps) {
     setOpen(false);
   };
   return (
-    <AskedPart onFailure={giveUp} place={<Pending onPress={() => setOpen(false)} />}>
+    <AskedPart onFailure={giveUp} place={<UntilNextInput onInput={() => setOpen(false)} />}>
       <PointMenuView {...props} />
     </AskedPart>
   );
-}
-
-/** Until the menu has loaded, any press cancels it. Otherwise it would open on what the user has gone to meanwhile. */
-function Pending({ onPress }: { readonly onPress: () => void }) {
-  const cancel = useEffectEvent(onPress);
-  useEffect(() => {
-    window.addEventListener('pointerdown', cancel, { capture: true });
-    return () => window.removeEventListener('pointerdown', cancel, { capture: true });
-  }, []);
-  return null;
 }
