@@ -43,7 +43,8 @@ export function VoiceMessages({ chat, composerKey, isOffered, onSent, place }: V
         <IconButton
           data-microphone
           label={formatMessage(MESSAGES.voiceMessage)}
-          onClick={() => void message.start()}
+          // This button replaces the send button, so the second click of a double click on that one lands here.
+          onClick={({ detail }) => detail < 2 && void message.start()}
           className="size-9 rounded-md touch:size-11"
         >
           <Mic className="size-5" />
