@@ -44,7 +44,7 @@ export function SidebarFooter() {
           <CallBarSlot />
         </LaterPart>
       )}
-      <div className="flex gap-1 swipes:hidden sidebar:group-data-collapsed/column:flex-col sidebar:group-data-collapsed/column:items-center">
+      <div className="flex gap-1 max-sidebar:hidden sidebar:group-data-collapsed/column:flex-col sidebar:group-data-collapsed/column:items-center">
         {links.map(
           ({ icon, isShown, label, mark, to }) =>
             isShown && (
