@@ -29,7 +29,7 @@ export function JumpTo({ children, onJump }: JumpToProps) {
         type="button"
         onClick={onJump}
         {...{ [JUMP_BUTTON]: '' }}
-        className={cn(buttonClass({ size: 'small' }), 'absolute! end-4 top-1 not-focus-visible:sr-only')}
+        className={cn(buttonClass({ size: 'small' }), 'absolute! end-4 top-1 bg-popover not-focus-visible:sr-only')}
       >
         {formatMessage(JUMP)}
       </button>
