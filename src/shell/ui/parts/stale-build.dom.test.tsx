@@ -68,13 +68,15 @@ describe('a page whose build was replaced', () => {
     expect(reload).not.toHaveBeenCalled();
   });
 
-  test('keeps calls pending during the reload, and passes on all other errors', async () => {
+  test('keeps missing parts pending during the reload, and passes on other parts and errors', async () => {
     const { withStaleChunkReload } = await freshPage();
     await expect(withStaleChunkReload(() => Promise.reject(new Error('other')))()).rejects.toThrow('other');
     const settled = vi.fn<() => void>();
     void withStaleChunkReload(() => Promise.reject(GONE))().then(settled, settled);
     await vi.waitFor(() => expect(reload).toHaveBeenCalled());
     expect(settled).not.toHaveBeenCalled();
+    void withStaleChunkReload(async () => 'there')().then(settled);
+    await vi.waitFor(() => expect(settled).toHaveBeenCalledWith('there'));
   });
 });
 

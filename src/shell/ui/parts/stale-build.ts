@@ -78,13 +78,13 @@ export const serverMayBeBack = (): Promise<unknown> => Promise.race([nextOnline(
 export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Promise<Part> {
   return async () => {
     try {
-      const part = await load();
-      if (!isReloading) return part;
+      // Also during a reload, which the user can refuse in order to keep a half-written form.
+      return await load();
     } catch (error) {
       const mayReload = !isReloading && isStaleChunkError(error) && (await isServerThere(error));
       if (!isReloading && !(mayReload && reloadOnceForStaleChunk())) throw error;
+      return new Promise<Part>(() => {}); // Never resolves, because the page is about to reload.
     }
-    return new Promise<Part>(() => {}); // Never resolves, because the page is about to reload.
   };
 }
 
