@@ -9,9 +9,11 @@ import { isServerThere, serverMayBeBack } from './stale-build.ts';
 const MAX_WAIT_MS = 500;
 /** The longest continuous work, to avoid dropped frames. */
 const SLICE_MS = 5;
+/** In one idle moment. With one each, the header's buttons would appear half a second later. */
+const CALLBACKS_AT_ONCE = 6;
 
 let isComplete = false;
-/** Callbacks that start one after another when the wave has loaded. */
+/** Callbacks that run when the wave has loaded, a few at a time. */
 const waiting = new Set<() => void>();
 
 /** Called when the conversation is shown. */
@@ -35,8 +37,10 @@ async function bringParts(end: AbortSignal): Promise<void> {
     parts = [...(isOffline ? missing : []), ...takePageParts()];
   }
   isComplete = true;
+  let begun = 0;
   for (const begin of waiting) {
-    await freeMoment();
+    if (begun % CALLBACKS_AT_ONCE === 0) await freeMoment();
+    begun += 1;
     if (waiting.delete(begin)) begin();
   }
 }
@@ -57,7 +61,7 @@ async function loadAll(parts: readonly LoadPart[]): Promise<LoadPart[]> {
 
 const freeMoment = () => new Promise<void>((resolve) => void whenIdle(resolve, MAX_WAIT_MS));
 
-/** Calls back once. If several callbacks are waiting, each gets its own idle moment. */
+/** Calls back once. */
 function onPageComplete(begin: () => void): Release {
   if (isComplete) {
     begin();
